@@ -1,0 +1,327 @@
+// Aggregates: lists, sets, bags and arrays of objects, enumeration values, numbers and texts.
+#pragma once
+
+#include <veld/object.h>
+
+// Position that find answers for a value that is not there.
+inline constexpr unsigned veld_not_found = ~0u;
+
+class VELD_API VeldAggregate : public VeldObject {
+public:
+    explicit VeldAggregate(unsigned capacity = 0) noexcept;
+    ~VeldAggregate() override;
+
+    VeldTypePtr& classType() override;
+    char size(unsigned count, int fill) override;  // what is new is null, or -1 in aggregates of enumeration values
+    unsigned size() override { return m_count; }
+    unsigned recordSize() override;
+    unsigned recordCount() override { return m_count; }
+    VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
+    virtual char isObjectAllowed(VeldObject* object, unsigned index);
+    virtual char addObject(VeldObject* object);
+
+    static VeldTypePtr& veld_type() { return veldtype_VeldAggregate; }
+
+    VeldDataPtr data() { return m_data; }
+    unsigned capacity() const noexcept { return m_capacity; }
+    bool is_provisional() const noexcept { return provisional(); }
+
+    // Elements that are pointers.
+    void _add(void* value, VeldTypePtr& type);
+    void _addIfAbsent(void* value, VeldTypePtr& type);
+    unsigned _find(const void* value, VeldTypePtr& type);
+    void _remove(const void* value, VeldTypePtr& type);
+    // Elements that are enumeration values.
+    void _add(int value);
+    void _addIfAbsent(int value);
+    unsigned _find(int value);
+    void _remove(int value);
+
+    // Resolves the marked element in the slot; 0 when it cannot.
+    char _resolveExternal(void* slot, VeldAttribute* attribute, unsigned index);
+
+protected:
+    virtual void _allocateElements(unsigned capacity) = 0;
+
+    // Storage for the elements, which keeps what is there. False when there is no memory.
+    bool reserve(unsigned capacity, unsigned element_size) noexcept;
+    // Room for one more element at the position (at most the count), later ones moved up.
+    bool open_gap(unsigned index, unsigned element_size) noexcept;
+    void close_gap(unsigned index, unsigned element_size) noexcept;
+    // Makes element i exist, filling up to it.
+    bool reach(unsigned index) noexcept;
+    void insert_pointer(void* value, unsigned index) noexcept;
+    void put_pointer(void* value, unsigned index) noexcept;
+
+    bool provisional() const noexcept;
+    void filled() noexcept;  // somebody has put something in: no longer provisional
+
+    void* m_data = nullptr;
+    unsigned m_count = 0;
+    unsigned m_capacity = 0;
+
+private:
+    friend class VeldP21Reader;
+    friend class VeldNotes;
+    friend void* veld_make_aggregate(VeldObject*, void*, VeldTypePtr&);
+};
+
+class VELD_API VeldList : public VeldAggregate {
+public:
+    using VeldAggregate::VeldAggregate;
+    static VeldTypePtr& veld_type() { return veldtype_VeldList; }
+};
+
+class VELD_API VeldSet : public VeldAggregate {
+public:
+    using VeldAggregate::VeldAggregate;
+    static VeldTypePtr& veld_type() { return veldtype_VeldSet; }
+};
+
+class VELD_API VeldBag : public VeldAggregate {
+public:
+    using VeldAggregate::VeldAggregate;
+    static VeldTypePtr& veld_type() { return veldtype_VeldBag; }
+};
+
+class VELD_API VeldArray : public VeldAggregate {
+public:
+    using VeldAggregate::VeldAggregate;
+    static VeldTypePtr& veld_type() { return veldtype_VeldArray; }
+};
+
+class VELD_API VeldPtrList : public VeldList {
+public:
+    using VeldList::VeldList;
+    VeldTypePtr& classType() override;
+    char isObjectAllowed(VeldObject* object, unsigned index) override;
+    void _put(void* value, VeldTypePtr& type, unsigned index);
+    void _insert(void* value, VeldTypePtr& type, unsigned index);
+    static VeldTypePtr& veld_type() { return veldtype_VeldPtrList; }
+
+protected:
+    void _allocateElements(unsigned capacity) override;
+};
+
+class VELD_API VeldPtrSet : public VeldSet {
+public:
+    using VeldSet::VeldSet;
+    ~VeldPtrSet() override;
+    VeldTypePtr& classType() override;
+    void _put(void* value, VeldTypePtr& type, unsigned index);
+    static VeldTypePtr& veld_type() { return veldtype_VeldPtrSet; }
+
+protected:
+    void _allocateElements(unsigned capacity) override;
+
+private:
+    friend class VeldAggregate;
+    // Where each element stands, so that adding to a large set need not look through it all.
+    struct Index;
+    unsigned find(const void* value);
+    void forget_index() noexcept;
+    Index* m_index = nullptr;
+};
+
+class VELD_API VeldPtrBag : public VeldBag {
+public:
+    using VeldBag::VeldBag;
+    VeldTypePtr& classType() override;
+    void _put(void* value, VeldTypePtr& type, unsigned index);
+    static VeldTypePtr& veld_type() { return veldtype_VeldPtrBag; }
+
+protected:
+    void _allocateElements(unsigned capacity) override;
+};
+
+class VELD_API VeldPtrArray : public VeldArray {
+public:
+    using VeldArray::VeldArray;
+    VeldTypePtr& classType() override;
+    void _put(void* value, VeldTypePtr& type, unsigned index);
+    static VeldTypePtr& veld_type() { return veldtype_VeldPtrArray; }
+
+protected:
+    void _allocateElements(unsigned capacity) override;
+};
+
+class VELD_API VeldEnumList : public VeldList {
+public:
+    using VeldList::VeldList;
+    VeldTypePtr& classType() override;
+    void _put(int value, unsigned index);
+    void _insert(int value, unsigned index);
+    static VeldTypePtr& veld_type() { return veldtype_VeldEnumList; }
+
+protected:
+    void _allocateElements(unsigned capacity) override;
+};
+
+class VELD_API VeldEnumSet : public VeldSet {
+public:
+    using VeldSet::VeldSet;
+    VeldTypePtr& classType() override;
+    void _put(int value, unsigned index);
+    static VeldTypePtr& veld_type() { return veldtype_VeldEnumSet; }
+
+protected:
+    void _allocateElements(unsigned capacity) override;
+};
+
+// The typed members of an aggregate class over objects: Self is the class, X the element's class, Base one of the
+// VeldPtr classes. Which of add, addIfAbsent and insert there are depends on the kind; see the four classes below.
+template <class Self, class X, class Base> class VeldObjectsOf : public Base {
+public:
+    explicit VeldObjectsOf(unsigned capacity = 0) noexcept : Base(capacity) {}
+
+    Self* put(X* value, unsigned index) {
+        Base::_put(value, X::veld_type(), index);
+        return self();
+    }
+    unsigned find(X* value) { return Base::_find(value, X::veld_type()); }
+    char contains(X* value) { return find(value) != veld_not_found; }
+    void removeValue(X* value) { Base::_remove(value, X::veld_type()); }
+
+    X* get(unsigned i) { return i < Base::m_count ? _element(i) : nullptr; }
+    X* operator[](unsigned i) { return get(i); }
+    X* first() { return get(0); }
+    X* last() { return Base::m_count ? _element(Base::m_count - 1) : nullptr; }
+    X* _element(unsigned i) {  // i must be below size()
+        X*& slot = _data()[i];
+        if (veld_is_object(slot)) return slot;
+        if (reinterpret_cast<std::uintptr_t>(slot) != veld_unresolved) return nullptr;
+        return Base::_resolveExternal(&slot, nullptr, i) ? slot : nullptr;
+    }
+    X** _data() { return static_cast<X**>(Base::m_data); }  // as stored: references not resolved
+
+    // for (mek_face* face : *faces)
+    class Iterator {
+    public:
+        Iterator(VeldObjectsOf* aggregate, unsigned i) : m_aggregate(aggregate), m_i(i) {}
+        X* operator*() const { return m_aggregate->get(m_i); }
+        Iterator& operator++() {
+            ++m_i;
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return m_i != other.m_i; }
+
+    private:
+        VeldObjectsOf* m_aggregate;
+        unsigned m_i;
+    };
+    Iterator begin() { return Iterator(this, 0); }
+    Iterator end() { return Iterator(this, Base::m_count); }
+
+    void* _address() override { return this; }
+    VeldTypePtr& classType() override { return Self::veld_type(); }
+    VeldTypePtr& slotType(VeldAttribute*, unsigned) override { return X::veld_type(); }
+
+protected:
+    Self* self() { return static_cast<Self*>(this); }
+};
+
+template <class Self, class X> class VeldBagOf : public VeldObjectsOf<Self, X, VeldPtrBag> {
+public:
+    using veld_base = VeldBagOf;
+    using VeldObjectsOf<Self, X, VeldPtrBag>::VeldObjectsOf;
+    Self* add(X* value) {
+        this->_add(value, X::veld_type());
+        return this->self();
+    }
+    Self* addIfAbsent(X* value) {
+        this->_addIfAbsent(value, X::veld_type());
+        return this->self();
+    }
+};
+
+template <class Self, class X> class VeldListOf : public VeldObjectsOf<Self, X, VeldPtrList> {
+public:
+    using veld_base = VeldListOf;
+    using VeldObjectsOf<Self, X, VeldPtrList>::VeldObjectsOf;
+    Self* add(X* value) {
+        this->_add(value, X::veld_type());
+        return this->self();
+    }
+    Self* addIfAbsent(X* value) {
+        this->_addIfAbsent(value, X::veld_type());
+        return this->self();
+    }
+    Self* insert(X* value, unsigned index) {
+        this->_insert(value, X::veld_type(), index);
+        return this->self();
+    }
+};
+
+template <class Self, class X> class VeldSetOf : public VeldObjectsOf<Self, X, VeldPtrSet> {
+public:
+    using veld_base = VeldSetOf;
+    using VeldObjectsOf<Self, X, VeldPtrSet>::VeldObjectsOf;
+    Self* add(X* value) {
+        this->_addIfAbsent(value, X::veld_type());
+        return this->self();
+    }
+};
+
+template <class Self, class X> class VeldArrayOf : public VeldObjectsOf<Self, X, VeldPtrArray> {
+public:
+    using veld_base = VeldArrayOf;
+    using VeldObjectsOf<Self, X, VeldPtrArray>::VeldObjectsOf;
+};
+
+// The same over enumeration values; -1 stands for none.
+template <class Self, class E, class Base> class VeldEnumsOf : public Base {
+public:
+    explicit VeldEnumsOf(unsigned capacity = 0) noexcept : Base(capacity) {}
+
+    Self* put(E value, unsigned index) {
+        Base::_put(static_cast<int>(value), index);
+        return self();
+    }
+    unsigned find(E value) { return Base::_find(static_cast<int>(value)); }
+    char contains(E value) { return find(value) != veld_not_found; }
+    void removeValue(E value) { Base::_remove(static_cast<int>(value)); }
+
+    E get(unsigned i) { return i < Base::m_count ? _element(i) : static_cast<E>(-1); }
+    E operator[](unsigned i) { return get(i); }
+    E first() { return get(0); }
+    E last() { return Base::m_count ? _element(Base::m_count - 1) : static_cast<E>(-1); }
+    E _element(unsigned i) { return _data()[i]; }
+    E* _data() { return static_cast<E*>(Base::m_data); }
+    E* begin() { return _data(); }
+    E* end() { return _data() + Base::m_count; }
+
+    void* _address() override { return this; }
+    VeldTypePtr& classType() override { return Self::veld_type(); }
+    VeldTypePtr& slotType(VeldAttribute*, unsigned) override { return Self::veld_element_type(); }
+
+protected:
+    Self* self() { return static_cast<Self*>(this); }
+};
+
+template <class Self, class E> class VeldEnumListOf : public VeldEnumsOf<Self, E, VeldEnumList> {
+public:
+    using veld_base = VeldEnumListOf;
+    using VeldEnumsOf<Self, E, VeldEnumList>::VeldEnumsOf;
+    Self* add(E value) {
+        this->_add(static_cast<int>(value));
+        return this->self();
+    }
+    Self* addIfAbsent(E value) {
+        this->_addIfAbsent(static_cast<int>(value));
+        return this->self();
+    }
+    Self* insert(E value, unsigned index) {
+        this->_insert(static_cast<int>(value), index);
+        return this->self();
+    }
+};
+
+template <class Self, class E> class VeldEnumSetOf : public VeldEnumsOf<Self, E, VeldEnumSet> {
+public:
+    using veld_base = VeldEnumSetOf;
+    using VeldEnumsOf<Self, E, VeldEnumSet>::VeldEnumsOf;
+    Self* add(E value) {
+        this->_addIfAbsent(static_cast<int>(value));
+        return this->self();
+    }
+};

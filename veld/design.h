@@ -1,0 +1,181 @@
+// Designs: where objects live.
+#pragma once
+
+#include <veld/dictionary.h>
+#include <veld/text.h>
+
+#include <memory>
+#include <utility>
+
+// An application protocol: a schema name and a number. Contexts stay for the life of the process.
+class VELD_API VeldAPContext {
+public:
+    VeldAPContext(const char* name, int number);
+    VeldAPContext(const VeldAPContext&) = delete;
+    VeldAPContext& operator=(const VeldAPContext&) = delete;
+
+    const char* name() const { return m_name; }
+    int number() const { return m_number; }
+
+    static VeldAPContext* find(const char* name);  // the whole name, case ignored
+    static VeldAPContext* find(int number);        // the first one registered under the number
+
+private:
+    VeldStringObject m_name;
+    int m_number;
+};
+
+// Owns the memory of its objects, their texts and the elements of their aggregates.
+class VELD_API VeldDesignSection {
+public:
+    explicit VeldDesignSection(VeldDesign* design);
+    ~VeldDesignSection();
+    VeldDesignSection(const VeldDesignSection&) = delete;
+    VeldDesignSection& operator=(const VeldDesignSection&) = delete;
+
+    VeldDesign* design() const { return m_design; }
+
+    // Its own protocol context, or else its design's.
+    VeldAPContext* ap_context() const;
+    void own_ap_context(VeldAPContext* context) { m_context = context; }
+
+    // Bytes taken from the system.
+    std::size_t memory() const;
+
+    // The section whose memory holds the address; null for any other memory.
+    static VeldDesignSection* of(const void* address) noexcept;
+
+    class Store;  // the memory itself, internal
+    Store& store() { return *m_store; }
+
+private:
+    VeldDesign* m_design;
+    VeldAPContext* m_context = nullptr;
+    std::unique_ptr<Store> m_store;
+};
+
+class VELD_API VeldDesign : public VeldObject {
+public:
+    explicit VeldDesign(const char* name);
+    ~VeldDesign() override;
+
+    const char* design_name() const;
+    VeldDesignSection* dflt_section();
+
+    // Its own protocol context.
+    VeldAPContext* own_ap_context() const;
+    void own_ap_context(VeldAPContext* context);
+
+    // An instance of the domain; an aggregate with room for that many elements.
+    VeldObject* pnewInstance(VeldDomain* domain, unsigned capacity);
+
+    void addName(const char* name, VeldObject* object);
+    VeldObject* findObject(const char* name);
+    VeldObject* findObject(std::uint64_t number);  // by p21_id or oid
+
+    // As a user of schemas.
+    void addSchema(VeldDesign* schema);  // one that it has already is not added again
+    const std::vector<VeldDesign*>& schemas() const;
+
+    // As a schema: its domains, the aliases of their names, and whether it is fit for use.
+    VeldDomain* findDomain(const char* name);  // case ignored
+    DictionaryOfString* aliases();
+    void aliases(DictionaryOfString* dictionary);  // owned by the design from then on
+    // Binds the dictionary's domains to the registered classes. A domain that does not resolve is reported.
+    void activate() override;
+    bool is_schema() const;
+
+    // A record of the header section: "file_description", "file_name", "file_schema"; null when there is none.
+    VeldObject* header(const char* name);
+
+    void* _address() override { return this; }
+
+    class State;  // internal
+    State& state() { return *m_state; }
+
+private:
+    std::unique_ptr<State> m_state;
+};
+
+// The prefix of an object identifier as exchange between designs uses it, and the numbers it stands for here.
+struct VeldOIDPrefix {
+    unsigned char bytes[20];
+    unsigned base;
+};
+
+class VELD_API VeldDesignIndex {
+public:
+    const VeldOIDPrefix* findPrefix(const VeldOIDPrefix* prefix) const;
+    const VeldOIDPrefix* addPrefix(const VeldOIDPrefix* prefix);
+
+private:
+    std::vector<std::unique_ptr<VeldOIDPrefix>> m_prefixes;
+};
+
+// The one way to designs.
+class VELD_API VeldInterface {
+public:
+    VeldDesign* newDesign(const char* name, void* unused = nullptr);
+    void closeDesign(VeldDesign* design);  // gives all of its memory back
+    // Both look in memory only.
+    VeldDesign* findDesignInWorkspace(const char* name);
+    VeldDesign* findDesign(const char* name);
+    void error(const char* format, ...);
+    VeldDesignIndex* design_index();
+};
+extern VELD_API VeldInterface VELD;
+
+// Sets the short names of the schema's domains from its alias dictionary.
+VELD_API void veld_merge_aliases(VeldDesign* schema, DictionaryOfString* aliases);
+
+// Walks the entity objects of a design in the order in which they came to be. Objects made meanwhile are
+// reached too; deleted ones are not.
+class VELD_API VeldWalk {
+public:
+    VeldWalk(VeldDesign* design, VeldType* type);  // a null type: all of them
+    VeldWalk(VeldWalk&&) noexcept;
+    ~VeldWalk();
+    // Start of the next object and its type; false at the end.
+    bool next();
+    void* start() const { return m_start; }
+    VeldType* type() const { return m_type; }
+    // The part of the type that was asked for.
+    void* part() const { return m_part; }
+    VeldObject* object() const;
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+    void* m_start = nullptr;
+    void* m_part = nullptr;
+    VeldType* m_type = nullptr;
+};
+
+template <class T> class VeldInstances {
+public:
+    explicit VeldInstances(VeldDesign* design) : m_design(design) {}
+
+    struct End {};
+    class Iterator {
+    public:
+        explicit Iterator(VeldWalk walk) : m_walk(std::move(walk)) { ++*this; }
+        T* operator*() const { return static_cast<T*>(m_walk.part()); }
+        Iterator& operator++() {
+            m_more = m_walk.next();
+            return *this;
+        }
+        bool operator!=(End) const { return m_more; }
+
+    private:
+        VeldWalk m_walk;
+        bool m_more = false;
+    };
+    Iterator begin() const { return Iterator(VeldWalk(m_design, T::veld_type().operator->())); }
+    End end() const { return {}; }
+
+private:
+    VeldDesign* m_design;
+};
+
+// for (mek_product* product : veld_instances<mek_product>(design))
+template <class T> VeldInstances<T> veld_instances(VeldDesign* design) { return VeldInstances<T>(design); }

@@ -1,0 +1,118 @@
+// Data dictionaries: the domains and attributes of a schema, and dictionaries of texts.
+#pragma once
+
+#include <veld/values.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+class VELD_API VeldAttribute : public VeldObject {
+public:
+    VeldAttribute() noexcept = default;
+    VeldAttribute(VeldType* owner, unsigned variable);
+
+    const char* name() const { return m_name; }
+    VeldDomain* domain();
+
+    // The variable of a registered type that this attribute stands for; null when it stands for none.
+    VeldType* owner() const { return m_owner; }
+    unsigned variable() const { return m_variable; }
+    void bind(VeldType* owner, unsigned variable) {
+        m_owner = owner;
+        m_variable = variable;
+    }
+
+    void* _address() override { return this; }
+    VeldTypePtr& classType() override { return veldtype_VeldAttribute; }
+    VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
+    static void* operator new(std::size_t size) { return ::operator new(size); }
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
+        return veld_new(size, section, domain, veldtype_VeldAttribute);
+    }
+    static VeldTypePtr& veld_type() { return veldtype_VeldAttribute; }
+
+private:
+    friend struct VeldBuiltinTypes;
+    char* m_name = nullptr;
+    VeldDomain* m_domain = nullptr;
+    VeldType* m_owner = nullptr;
+    unsigned m_variable = 0;
+};
+
+VELD_OBJECT_AGGREGATE(ListOfVeldAttribute, VeldListOf, VeldAttribute)
+
+class VELD_API VeldDomain : public VeldObject {
+public:
+    VeldDomain() noexcept = default;
+    explicit VeldDomain(VeldType* type);
+
+    const char* name() const { return m_name; }
+    // The name under which exchange files may abbreviate this one; null when it has none.
+    const char* short_name() const { return m_short_name; }
+    void short_name(const char* name) { veld_update_prim(this, &m_short_name, name); }
+
+    ListOfVeldDomain* supers() const { return m_supers; }
+    ListOfVeldAttribute* attributes() const { return m_attributes; }
+    // All attributes of a record: those of the ancestors and its own, in record order.
+    ListOfVeldAttribute* typeAttributes();
+
+    // The class behind the domain. One without a class of its own gets a type of generic records.
+    VeldType* type();
+    void type(VeldType* type) { m_type = type; }
+
+    // The entity name to write for an object, or null for the schema's own.
+    const char* (*p21_write_name)(VeldDomain* domain, VeldObject* object) = nullptr;
+    // The attributes that a record read under this name holds.
+    ListOfVeldAttribute* (*p21_read_attributes)(VeldDomain* domain, VeldObject* object, const char* name) = nullptr;
+
+    void* _address() override { return this; }
+    VeldTypePtr& classType() override { return veldtype_VeldDomain; }
+    VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
+    static void* operator new(std::size_t size) { return ::operator new(size); }
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
+        return veld_new(size, section, domain, veldtype_VeldDomain);
+    }
+    static VeldTypePtr& veld_type() { return veldtype_VeldDomain; }
+
+private:
+    friend struct VeldBuiltinTypes;
+    char* m_name = nullptr;
+    char* m_short_name = nullptr;
+    ListOfVeldDomain* m_supers = nullptr;
+    ListOfVeldAttribute* m_attributes = nullptr;
+    ListOfVeldAttribute* m_record = nullptr;
+    VeldType* m_type = nullptr;
+};
+
+VELD_OBJECT_AGGREGATE(ListOfVeldDomain, VeldListOf, VeldDomain)
+
+// Finds the position of a key.
+class VELD_API VeldDictionary : public VeldObject {
+public:
+    VeldDictionary();
+    ~VeldDictionary() override;
+
+    void caseSensitive(char sensitive);      // before any entry is put; a new dictionary is sensitive
+    unsigned findIndex(const char* key);     // veld_not_found when it is absent
+    unsigned size() override;
+    using VeldObject::size;
+    void* _address() override { return this; }
+
+protected:
+    unsigned index_for(const char* key);  // its position, new or old
+
+private:
+    struct Index;
+    std::unique_ptr<Index> m_index;
+};
+
+class VELD_API DictionaryOfString : public VeldDictionary {
+public:
+    void put(const char* key, const char* value);  // keeps copies of both
+    ListOfString* listOfValues() { return &m_values; }
+    const char* get(const char* key) { return m_values.get(findIndex(key)); }
+
+private:
+    ListOfString m_values;
+};

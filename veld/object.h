@@ -1,0 +1,187 @@
+// Objects: what every instance of every class has in common.
+#pragma once
+
+#include <veld/type.h>
+
+#include <cstring>
+#include <type_traits>
+
+// The three values of a LOGICAL.
+inline constexpr char veld_false = 0;
+inline constexpr char veld_true = 1;
+inline constexpr char veld_unknown = 2;
+
+// Address of a value, whatever its type.
+class VeldDataPtr {
+public:
+    VeldDataPtr(void* address = nullptr) : m_address(address) {}
+    explicit operator bool() const { return m_address != nullptr; }
+    void* address() const { return m_address; }
+    template <class T> T* as() const { return static_cast<T*>(m_address); }
+
+private:
+    void* m_address;
+};
+
+// Storage for an object of the type in the section, or null when there is none to be had. Without a section the
+// storage is process-wide and never given back.
+VELD_API void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain* domain, VeldTypePtr& type) noexcept;
+
+class VELD_API VeldObject {
+public:
+    VeldObject() noexcept : m_number(0), m_flags(0) {}
+    VeldObject(const VeldObject&) = delete;
+    VeldObject& operator=(const VeldObject&) = delete;
+
+    virtual void* _address();
+    virtual VeldTypePtr& classType();
+    virtual ~VeldObject();
+    virtual char size(unsigned count, int fill);
+    virtual unsigned size();
+    virtual unsigned recordSize();
+    virtual unsigned recordCount();
+    virtual void activate();
+    virtual VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index);
+    virtual VeldTypePtr& slotType(VeldAttribute* attribute, unsigned index);
+
+    static VeldTypePtr& veld_type() { return veldtype_VeldObject; }
+
+    // Heap objects go back to the heap; the place of an object in a design stays empty until its section
+    // closes, so that whatever still refers to it reads null.
+    static void operator delete(void* start, std::size_t size) noexcept;
+    static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}
+
+    void modified() noexcept { m_flags |= flag_modified; }
+    bool is_modified() const noexcept { return m_flags & flag_modified; }
+    bool is_noted() const noexcept { return m_flags & flag_noted; }
+    void clear_modified() noexcept { m_flags &= static_cast<std::uint16_t>(~flag_modified); }
+
+    VeldDesignSection* design_section();  // null for objects outside any design
+    VeldDesign* design();
+    bool isDesign();
+
+    // The object's number in its design: of an object read from an exchange file its instance number there.
+    std::uint64_t p21_id() const noexcept { return m_number; }
+    void p21_id(std::uint64_t number);
+    unsigned oid() const noexcept { return static_cast<unsigned>(m_number); }
+    void oid(unsigned number) { p21_id(number); }
+
+    // With a null name: the member that a select holds, or the element attribute of an aggregate.
+    VeldAttribute* getAttribute(const char* name);
+
+    // Generic access by name, or by position to an aggregate's elements. The name may be preceded by the
+    // declaring entity ("si_unit.name") where an object has two attributes of one name. The put functions
+    // answer 0 and change nothing when there is no such attribute or it takes no such value.
+    char putObject(VeldObject* value, const char* attribute, unsigned index);
+    char putObject(VeldObject* value, unsigned index);
+    char putString(const char* value, const char* attribute, unsigned index);
+    char putString(const char* value, unsigned index);
+    VeldObject* getObject(const char* attribute);
+    const char* getString(const char* attribute);
+
+    bool has_value(const char* attribute);
+    void clear_value(const char* attribute);
+
+    void add_manager(VeldManager* manager);  // owned by the object from then on
+    VeldManager* find_manager(unsigned type);
+
+protected:
+    enum : std::uint16_t {
+        flag_modified = 1,
+        flag_noted = 2,        // the section keeps notes on some of its values
+        flag_managed = 4,      // managers are attached
+        flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
+    };
+
+private:
+    friend class VeldNotes;
+    std::uint64_t m_number : 48;
+    std::uint64_t m_flags : 16;
+};
+
+// Base of all entity classes.
+class VELD_API VeldStructure : public VeldObject {
+public:
+    VeldTypePtr& classType() override;
+    VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
+    static VeldTypePtr& veld_type() { return veldtype_VeldStructure; }
+};
+
+// An extension that a client attaches to an object.
+class VELD_API VeldManager {
+public:
+    VeldManager() = default;
+    VeldManager(const VeldManager&) = delete;
+    VeldManager& operator=(const VeldManager&) = delete;
+    virtual ~VeldManager();
+    virtual unsigned manager_type() = 0;
+    static unsigned new_manager_type();
+};
+
+// Destroys one object; what refers to it reads null from then on.
+VELD_API void veld_delete(VeldObject* object);
+
+// The part of another type in the object, or null when it has none.
+VELD_API void* veld_cast(VeldObject* object, VeldTypePtr& type);
+
+// From any part of an object to another class of it: veld_cast<mek_face>(item).
+template <class T> T* veld_cast(VeldObject* object) { return static_cast<T*>(veld_cast(object, T::veld_type())); }
+
+// Storing simple values: marks the owner modified and stores. Texts are copied; null and "" are different.
+VELD_API void veld_update_prim(VeldObject* owner, char** slot, const char* value);
+VELD_API void veld_update_prim(VeldObject* owner, double* slot, double value);
+VELD_API void veld_update_prim(VeldObject* owner, int* slot, int value);
+VELD_API void veld_update_prim(VeldObject* owner, char* slot, char value);
+
+// A reference holding this value has not been resolved yet.
+inline constexpr std::uintptr_t veld_unresolved = ~std::uintptr_t{0};
+
+// Resolves the marked reference in the slot and stores the object there; null when it cannot.
+VELD_API void* veld_access_object(VeldObject* owner, void* slot);
+// Marks the slot: its object is the one that has this number in the owner's design when it is first asked for.
+VELD_API void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type, std::uint64_t number);
+
+// An empty aggregate for an attribute that has none, made by the attribute's getter.
+VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type);
+
+// Remembers that the zero in the slot is a value and not its absence.
+VELD_API void veld_note_zero(VeldObject* owner, void* slot);
+// Drops what was remembered of the slot.
+VELD_API void veld_forget_note(VeldObject* owner, void* slot);
+
+// True when the address is that of an object, neither null nor the marker nor the place of a deleted object
+// (whose first word, where every part of a live one has its table pointer, is null).
+inline bool veld_is_object(const void* address) {
+    if (reinterpret_cast<std::uintptr_t>(address) + 1 <= 1) return false;
+    const void* first;
+    std::memcpy(&first, address, sizeof first);
+    return first != nullptr;
+}
+
+// The accessors of generated classes are made of these.
+
+template <class Owner, class T> T* veld_reference(Owner* owner, T*& slot) {
+    if (veld_is_object(slot)) return slot;
+    if (reinterpret_cast<std::uintptr_t>(slot) != veld_unresolved) return nullptr;
+    return veld_access_object(owner, &slot) ? slot : nullptr;
+}
+
+template <class Owner, class T> T* veld_aggregate(Owner* owner, T*& slot, VeldTypePtr& type) {
+    if (veld_is_object(slot)) return slot;
+    if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved)
+        return veld_access_object(owner, &slot) ? slot : nullptr;
+    return static_cast<T*>(veld_make_aggregate(owner, &slot, type));
+}
+
+template <class Owner, class T> void veld_store(Owner* owner, T& slot, T value) {
+    VeldObject* object = owner;
+    object->modified();
+    slot = value;
+    if (!std::is_pointer_v<T> && object->is_noted()) veld_forget_note(object, &slot);
+}
+
+// For numbers, BOOLEANs and LOGICALs that can be absent: a zero is a value.
+template <class Owner, class T> void veld_store_optional(Owner* owner, T& slot, T value) {
+    veld_store(owner, slot, value);
+    if (value == T{}) veld_note_zero(owner, &slot);
+}

@@ -1,0 +1,167 @@
+// What the classes of a schema are made of. A class states its supertypes, attributes and members; all that is
+// alike for every class stands here.
+//
+//     class MY_API my_circle : public virtual my_conic {
+//         VELD_ENTITY(my_circle, my_conic)
+//     public:
+//         double radius() { return m_radius; }
+//         void radius(double value) { veld_store(this, m_radius, value); }
+//     private:
+//         double m_radius = 0;
+//     };
+//
+// and in its source file
+//
+//     VELD_REGISTER_ENTITY(my_circle, "circle", "my_schema") {
+//         type->variable(veldtype_double, "radius", &m_radius);
+//     }
+#pragma once
+
+#include <veld/aggregate.h>
+#include <veld/union.h>
+#include <veld/values.h>
+
+template <class... T> struct VeldTypes {};
+
+#define VELD_ALLOCATION(X)                                                                                  \
+public:                                                                                                     \
+    static void* operator new(std::size_t size) { return ::operator new(size); }                            \
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {  \
+        return veld_new(size, section, domain, veldtype_##X);                                               \
+    }                                                                                                       \
+    static VeldTypePtr& veld_type() { return veldtype_##X; }
+
+// In an entity class; its direct supertypes follow the name, or VeldStructure when it has none.
+#define VELD_ENTITY(X, ...)                      \
+    VELD_ALLOCATION(X)                           \
+    X() noexcept;                                \
+    ~X() override;                               \
+    void* _address() override;                   \
+    VeldTypePtr& classType() override;           \
+    using veld_supertypes = VeldTypes<__VA_ARGS__>; \
+    VELD_LOCAL void veld_attributes(VeldType* type); \
+                                                 \
+private:
+
+// In a select class.
+#define VELD_SELECT(X)                           \
+    VELD_ALLOCATION(X)                           \
+    X() noexcept;                                \
+    ~X() override;                               \
+    void* _address() override;                   \
+    VeldTypePtr& classType() override;           \
+    VELD_LOCAL static void veld_members(VeldType* type);
+
+// In an aggregate class over objects.
+#define VELD_AGGREGATE(A, X)                     \
+    VELD_ALLOCATION(A)                           \
+    explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
+    ~A() override;                               \
+    using veld_element = X;                      \
+    static VeldTypePtr& veld_element_type() { return X::veld_type(); }
+
+// In an aggregate class over enumeration values.
+#define VELD_ENUM_AGGREGATE(A, E)                \
+    VELD_ALLOCATION(A)                           \
+    explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
+    ~A() override;                               \
+    static VeldTypePtr& veld_element_type() { return veldtype_##E; }
+
+// What registration needs of each class.
+
+template <class X> VELD_LOCAL VeldObject* veld_create(VeldDesignSection* section, VeldDomain* domain, unsigned) {
+    return new (section, domain) X;
+}
+template <class A>
+VELD_LOCAL VeldObject* veld_create_aggregate(VeldDesignSection* section, VeldDomain* domain, unsigned capacity) {
+    return new (section, domain) A(capacity);
+}
+template <class X> VELD_LOCAL VeldObject* veld_object_part(void* start) { return static_cast<X*>(start); }
+
+// Declares where the parts of X and its ancestors lie in the object that starts at `start`.
+template <class X> VELD_LOCAL void veld_declare_parts(VeldTypePtr& type, X* part, char* start);
+
+template <class X, class... Super>
+VELD_LOCAL void veld_declare_supertypes(VeldTypePtr& type, X* part, char* start, VeldTypes<Super...>) {
+    (veld_declare_parts<Super>(type, part, start), ...);
+}
+template <class X> void veld_declare_parts(VeldTypePtr& type, X* part, char* start) {
+    if constexpr (std::is_same_v<X, VeldStructure>) {
+        auto offset = static_cast<unsigned>(reinterpret_cast<char*>(part) - start);
+        type->superOffset(type, veldtype_VeldObject, offset)->superOffset(type, veldtype_VeldStructure, offset);
+    } else {
+        veld_declare_supertypes(type, part, start, typename X::veld_supertypes{});
+        type->superOffset(type, X::veld_type(), static_cast<unsigned>(reinterpret_cast<char*>(part) - start));
+    }
+}
+template <class... Super> VELD_LOCAL void veld_declare_direct(VeldTypePtr& type, VeldTypes<Super...>) {
+    (type->virtual_super(Super::veld_type()), ...);
+}
+template <class X> VELD_LOCAL void veld_describe_entity(VeldTypePtr& type, const char* schema) {
+    X* prototype = static_cast<X*>(type->prototype_start());
+    veld_declare_parts(type, prototype, reinterpret_cast<char*>(prototype));
+    type->schema(schema);
+    veld_declare_direct(type, typename X::veld_supertypes{});
+    prototype->veld_attributes(type.operator->());
+}
+
+VELD_API void veld_describe_select(VeldTypePtr& type, const char* schema);
+VELD_API void veld_describe_aggregate(VeldTypePtr& type, VeldTypePtr& kind, VeldTypePtr& base, VeldTypePtr& element);
+VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, const char* const* items, int count);
+
+#define VELD_REGISTER_CLASS_(X, name, creator, init, address)                                            \
+    static X veld_prototype_##X;                                                                         \
+    VeldTypePtr veldtype_##X(name, sizeof(X), &veld_prototype_##X, creator<X>, init, address<X>);
+
+#define VELD_REGISTER_ENTITY_(X, name, schema, complete)                                                 \
+    X::X() noexcept {}                                                                                   \
+    X::~X() {}                                                                                           \
+    void* X::_address() { return this; }                                                                 \
+    VeldTypePtr& X::classType() { return veldtype_##X; }                                                 \
+    static void veld_init_##X(VeldTypePtr& type) {                                                       \
+        veld_describe_entity<X>(type, schema);                                                           \
+        complete;                                                                                        \
+    }                                                                                                    \
+    VELD_REGISTER_CLASS_(X, name, veld_create, veld_init_##X, veld_object_part)
+
+// Followed by the body that declares the attributes to `type`.
+#define VELD_REGISTER_ENTITY(X, name, schema)          \
+    VELD_REGISTER_ENTITY_(X, name, schema, (void)0)    \
+    void X::veld_attributes([[maybe_unused]] VeldType* type)
+
+// A combination of entities; it has no attributes of its own.
+#define VELD_REGISTER_COMPLEX(X, name, schema)                        \
+    VELD_REGISTER_ENTITY_(X, name, schema, type->make_complex())      \
+    void X::veld_attributes(VeldType*) {}
+
+// Followed by the body that declares the members to `type`.
+#define VELD_REGISTER_SELECT(X, name, schema)                                                      \
+    X::X() noexcept {}                                                                             \
+    X::~X() {}                                                                                     \
+    void* X::_address() { return this; }                                                           \
+    VeldTypePtr& X::classType() { return veldtype_##X; }                                           \
+    static void veld_init_##X(VeldTypePtr& type) {                                                 \
+        veld_describe_select(type, schema);                                                        \
+        X::veld_members(type.operator->());                                                        \
+    }                                                                                              \
+    VELD_REGISTER_CLASS_(X, name, veld_create, veld_init_##X, veld_object_part)                    \
+    void X::veld_members([[maybe_unused]] VeldType* type)
+
+// Kind is List, Set, Bag or Array, Slots Ptr or Enum.
+#define VELD_REGISTER_AGGREGATE(A, name, Slots, Kind)                                              \
+    A::~A() {}                                                                                     \
+    static void veld_init_##A(VeldTypePtr& type) {                                                 \
+        veld_describe_aggregate(type, veldtype_Veld##Kind, veldtype_Veld##Slots##Kind,             \
+                                A::veld_element_type());                                           \
+    }                                                                                              \
+    static A veld_prototype_##A;                                                                   \
+    VeldTypePtr veldtype_##A(veld_build_aggname(name, #A), sizeof(A), &veld_prototype_##A,         \
+                             veld_create_aggregate<A>, veld_init_##A, veld_object_part<A>);
+
+#define VELD_REGISTER_ENUMERATION(E, name, schema, ...)                                            \
+    static void veld_init_##E(VeldTypePtr& type) {                                                 \
+        static const char* const items[] = {__VA_ARGS__};                                          \
+        veld_describe_enumeration(type, schema, items, sizeof items / sizeof *items);              \
+    }                                                                                              \
+    VeldTypePtr veldtype_##E(name, sizeof(E), veld_init_##E, nullptr);                             \
+    void veld_update_prim(VeldObject* owner, E* slot, E value) { veld_store(owner, *slot, value); }

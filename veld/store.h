@@ -1,0 +1,188 @@
+// The memory of a design section, and what is remembered beside its objects. Internal.
+#pragma once
+
+#include <veld/design.h>
+
+#include <map>
+#include <unordered_map>
+
+// Memory comes in chunks aligned to their size, so that the chunk of an object follows from its address. A chunk
+// is filled from both ends: upwards with objects, texts and elements, downwards with one entry for each entity
+// object, which keeps their order and types at four bytes an object.
+struct VeldChunk {
+    static constexpr std::size_t size = std::size_t{1} << 20;
+    static constexpr unsigned type_bits = 15;
+
+    VeldDesignSection* section;
+    VeldChunk* next;
+    std::uint32_t* entries_begin;  // the newest entry; the oldest ends the chunk
+    std::uint64_t types[8];        // which types have entries, by index modulo 512
+
+    std::uint32_t* entries_end() { return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size); }
+    static VeldChunk* of(const void* address) {
+        return reinterpret_cast<VeldChunk*>(reinterpret_cast<std::uintptr_t>(address) & ~(size - 1));
+    }
+};
+
+// What a file held in the place of a reference that could not be made. Its first word is null, so it reads as null.
+struct VeldRemnant {
+    const void* none;
+    const VeldRemnant* self;  // tells it from the place of a deleted object
+    const char* text;
+
+    static const VeldRemnant* at(const void* slot_value) {
+        auto* remnant = static_cast<const VeldRemnant*>(slot_value);
+        return !remnant->none && remnant->self == remnant ? remnant : nullptr;
+    }
+};
+
+// What is remembered of single values and objects; few have any.
+class VeldNotes {
+public:
+    enum class Kind : unsigned char {
+        zero,      // the zero in the slot is a value
+        text,      // what a file held instead of a value
+        pending,   // the marker in the slot stands for the object of this number
+        partials,  // partial records for which the object has no part (slot: null)
+        keyword,   // the name under which a file held the record (slot: null + 1)
+    };
+    struct Note {
+        Kind kind;
+        const char* text = nullptr;
+        std::uint64_t number = 0;
+        VeldTypePtr* type = nullptr;
+    };
+    static const void* partials_slot() { return nullptr; }
+    static const void* keyword_slot() { return reinterpret_cast<const void*>(std::uintptr_t{1}); }
+
+    static VeldNotes& of(VeldObject* owner);
+
+    const Note* find(VeldObject* owner, const void* slot) const;
+    void put(VeldObject* owner, const void* slot, Note note);
+    void forget(VeldObject* owner, const void* slot);
+    void forget_all(VeldObject* owner);
+
+    void add_manager(VeldObject* owner, VeldManager* manager);
+    VeldManager* find_manager(VeldObject* owner, unsigned type) const;
+
+private:
+    std::map<std::pair<VeldObject*, const void*>, Note> m_notes;
+    std::unordered_map<VeldObject*, std::vector<std::unique_ptr<VeldManager>>> m_managers;
+};
+
+class VeldDesignSection::Store {
+public:
+    explicit Store(VeldDesignSection* section) : m_section(section) {}
+    ~Store();
+    Store(const Store&) = delete;
+    Store& operator=(const Store&) = delete;
+
+    // Eight-byte aligned; null when there is no memory.
+    void* allocate(std::size_t size) noexcept {
+        size = (size + 7) & ~std::size_t{7};
+        if (size <= static_cast<std::size_t>(m_limit - m_next)) {
+            void* place = m_next;
+            m_next += size;
+            return place;
+        }
+        return allocate_elsewhere(size);
+    }
+    // Storage for an entity object, which takes its place in the order of the section's objects.
+    void* allocate_entity(std::size_t size, const VeldType* type) noexcept {
+        size = (size + 7) & ~std::size_t{7};
+        if (size + sizeof(std::uint32_t) > static_cast<std::size_t>(m_limit - m_next) && !next_chunk(size))
+            return nullptr;
+        char* place = m_next;
+        m_next += size;
+        m_limit -= sizeof(std::uint32_t);
+        unsigned index = type->index();
+        m_chunk->entries_begin = reinterpret_cast<std::uint32_t*>(m_limit);
+        *m_chunk->entries_begin =
+            static_cast<std::uint32_t>((place - reinterpret_cast<char*>(m_chunk)) >> 3 << VeldChunk::type_bits) | index;
+        m_chunk->types[(index >> 6) & 7] |= std::uint64_t{1} << (index & 63);
+        return place;
+    }
+    // A copy that ends in NUL; the empty text costs nothing.
+    char* text(const char* text, std::size_t length) noexcept;
+    // Makes a block larger, in place where that is possible.
+    void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
+    const VeldRemnant* remnant(const char* text, std::size_t length) noexcept;
+
+    VeldChunk* first_chunk() const { return m_first; }
+    std::size_t memory() const { return m_memory; }
+    VeldNotes& notes() { return m_notes; }
+
+private:
+    struct Region {
+        void* base;
+        std::size_t size;
+    };
+    void* allocate_elsewhere(std::size_t size) noexcept;
+    bool next_chunk(std::size_t size) noexcept;
+
+    char* m_next = nullptr;
+    char* m_limit = nullptr;
+    VeldChunk* m_chunk = nullptr;
+    VeldChunk* m_first = nullptr;
+    VeldDesignSection* m_section;
+    std::size_t m_memory = 0;
+    std::vector<Region> m_regions;
+    std::size_t m_region_used = 0;                      // of the last region
+    std::unordered_map<void*, std::size_t> m_blocks;    // those too large for a chunk
+    VeldNotes m_notes;
+};
+
+class VeldDesign::State {
+public:
+    explicit State(VeldDesign* design) : section(design) {}
+
+    std::string name;
+    VeldDesignSection section;
+    VeldAPContext* context = nullptr;
+    std::vector<VeldDesign*> schemas;
+    std::unordered_map<std::string, VeldObject*> names;
+    std::unordered_map<std::string, VeldDomain*> domains;
+    DictionaryOfString* aliases = nullptr;
+    bool usable_schema = false;
+
+    // Objects by number, made when first asked for.
+    std::unordered_map<std::uint64_t, VeldObject*> numbers;
+    bool numbered = false;
+
+    // Of the exchange file that the design came from.
+    std::vector<VeldObject*> headers;
+    VeldAPContext* file_context = nullptr;            // the protocol chosen at reading
+    std::vector<std::uint64_t> missing_numbers;       // referred to, but no record has them; sorted
+
+    // Of a schema: combined classes in order, those that come first when none fits exactly, and the names of
+    // defined types with what stores their values.
+    std::vector<VeldType*> complexes;
+    std::vector<VeldType*> fit_priority;
+    struct DefinedType {
+        VeldDomain* stored_as;
+        std::string declared_on;  // another defined type, or empty
+    };
+    std::unordered_map<std::string, DefinedType> defined_types;
+};
+
+// What a record holds for a field without a value of its own: "$", "*", "()" or what a file held there. Null when
+// the field has a value.
+const char* veld_blank(VeldObject* object, const VeldField& field, void* slot);
+
+// Leaves the field without a value and remembers the text, which stands as it is in a record, unless the field would
+// be written so anyway.
+void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length);
+
+// A record of which only the text is known.
+class VeldTextRecord : public virtual VeldStructure {
+public:
+    VeldTextRecord() noexcept = default;
+    ~VeldTextRecord() override;
+    void* _address() override { return this; }
+    VeldTypePtr& classType() override;
+    static void* operator new(std::size_t size) { return ::operator new(size); }
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept;
+    static VeldTypePtr& veld_type();
+
+    const char* record = nullptr;  // "PRODUCT_TYPE('a',#1)"
+};

@@ -1,0 +1,151 @@
+// Aggregates of simple values: ListOfDouble, SetOfInteger, ArrayOfString and their kin.
+#pragma once
+
+#include <veld/aggregate.h>
+
+// T is int, double, float, char (BOOLEAN and LOGICAL) or char* (texts, which are copied on the way in).
+template <class Self, class T, class Base> class VeldValuesOf : public Base {
+public:
+    using Value = std::conditional_t<std::is_pointer_v<T>, const char*, T>;
+
+    explicit VeldValuesOf(unsigned capacity = 0) noexcept : Base(0) { _allocateElements(capacity); }
+
+    Self* put(Value value, unsigned index) {
+        if (Base::reach(index)) write(index, value);
+        return self();
+    }
+    unsigned find(Value value) {
+        for (unsigned i = 0; i < Base::m_count; ++i)
+            if (equal(_data()[i], value)) return i;
+        return veld_not_found;
+    }
+    char contains(Value value) { return find(value) != veld_not_found; }
+    void removeValue(Value value) {
+        unsigned i = find(value);
+        if (i != veld_not_found) Base::close_gap(i, sizeof(T));
+    }
+
+    T get(unsigned i) { return i < Base::m_count ? _data()[i] : T{}; }
+    T operator[](unsigned i) { return get(i); }
+    T first() { return get(0); }
+    T last() { return Base::m_count ? _data()[Base::m_count - 1] : T{}; }
+    T _element(unsigned i) { return _data()[i]; }  // i must be below size()
+    T* _data() { return static_cast<T*>(Base::m_data); }
+    T* begin() { return _data(); }
+    T* end() { return _data() + Base::m_count; }
+
+    void* _address() override { return this; }
+    VeldTypePtr& classType() override { return Self::veld_type(); }
+    VeldTypePtr& slotType(VeldAttribute*, unsigned) override { return Self::veld_element_type(); }
+
+protected:
+    Self* self() { return static_cast<Self*>(this); }
+    void _allocateElements(unsigned capacity) override { Base::reserve(capacity, sizeof(T)); }
+    void insert_value(Value value, unsigned index) {
+        if (index > Base::m_count) index = Base::m_count;
+        if (Base::open_gap(index, sizeof(T))) write(index, value);
+    }
+
+private:
+    void write(unsigned index, Value value) {
+        if constexpr (std::is_pointer_v<T>) {
+            veld_update_prim(this, _data() + index, value);
+        } else {
+            _data()[index] = value;
+        }
+    }
+    static bool equal(T element, Value value) {
+        if constexpr (std::is_pointer_v<T>)
+            return element && value ? std::strcmp(element, value) == 0 : element == value;
+        else
+            return element == value;
+    }
+};
+
+template <class Self, class T> class VeldValueBagOf : public VeldValuesOf<Self, T, VeldBag> {
+public:
+    using Values = VeldValuesOf<Self, T, VeldBag>;
+    using Values::Values;
+    Self* add(typename Values::Value value) {
+        this->insert_value(value, this->m_count);
+        return this->self();
+    }
+    Self* addIfAbsent(typename Values::Value value) { return this->contains(value) ? this->self() : add(value); }
+};
+
+template <class Self, class T> class VeldValueListOf : public VeldValuesOf<Self, T, VeldList> {
+public:
+    using Values = VeldValuesOf<Self, T, VeldList>;
+    using Values::Values;
+    Self* add(typename Values::Value value) { return insert(value, this->m_count); }
+    Self* addIfAbsent(typename Values::Value value) { return this->contains(value) ? this->self() : add(value); }
+    Self* insert(typename Values::Value value, unsigned index) {
+        this->insert_value(value, index);
+        return this->self();
+    }
+};
+
+template <class Self, class T> class VeldValueSetOf : public VeldValuesOf<Self, T, VeldSet> {
+public:
+    using Values = VeldValuesOf<Self, T, VeldSet>;
+    using Values::Values;
+    Self* add(typename Values::Value value) {
+        if (!this->contains(value)) this->insert_value(value, this->m_count);
+        return this->self();
+    }
+};
+
+template <class Self, class T> class VeldValueArrayOf : public VeldValuesOf<Self, T, VeldArray> {
+public:
+    using VeldValuesOf<Self, T, VeldArray>::VeldValuesOf;
+};
+
+// One class for each kind and element.
+#define VELD_VALUE_AGGREGATE(Class, Base, T, ElementType)                                             \
+    extern VELD_API VeldTypePtr veldtype_##Class;                                                     \
+    class VELD_API Class : public Base<Class, T> {                                                    \
+    public:                                                                                           \
+        explicit Class(unsigned capacity = 0) noexcept : Base<Class, T>(capacity) {}                  \
+        ~Class() override;                                                                            \
+        static void* operator new(std::size_t size) { return ::operator new(size); }                  \
+        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain)   \
+            noexcept {                                                                                \
+            return veld_new(size, section, domain, veldtype_##Class);                                 \
+        }                                                                                             \
+        static VeldTypePtr& veld_type() { return veldtype_##Class; }                                  \
+        static VeldTypePtr& veld_element_type() { return ElementType; }                               \
+    };
+
+#define VELD_VALUE_AGGREGATES(Name, T, ElementType)                      \
+    VELD_VALUE_AGGREGATE(ListOf##Name, VeldValueListOf, T, ElementType)   \
+    VELD_VALUE_AGGREGATE(SetOf##Name, VeldValueSetOf, T, ElementType)     \
+    VELD_VALUE_AGGREGATE(BagOf##Name, VeldValueBagOf, T, ElementType)     \
+    VELD_VALUE_AGGREGATE(ArrayOf##Name, VeldValueArrayOf, T, ElementType)
+
+extern VELD_API VeldTypePtr veldtype_float;
+
+VELD_VALUE_AGGREGATES(Integer, int, veldtype_int)
+VELD_VALUE_AGGREGATES(Double, double, veldtype_double)
+VELD_VALUE_AGGREGATES(Float, float, veldtype_float)
+VELD_VALUE_AGGREGATES(String, char*, veldtype_VeldSTR)
+VELD_VALUE_AGGREGATES(Boolean, char, veldtype_VeldBoolean)
+
+// Objects of any class.
+#define VELD_OBJECT_AGGREGATE(Class, Base, X)                                                         \
+    extern VELD_API VeldTypePtr veldtype_##Class;                                                     \
+    class VELD_API Class : public Base<Class, X> {                                                    \
+    public:                                                                                           \
+        explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {}                  \
+        ~Class() override;                                                                            \
+        static void* operator new(std::size_t size) { return ::operator new(size); }                  \
+        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain)   \
+            noexcept {                                                                                \
+            return veld_new(size, section, domain, veldtype_##Class);                                 \
+        }                                                                                             \
+        static VeldTypePtr& veld_type() { return veldtype_##Class; }                                  \
+    };
+
+VELD_OBJECT_AGGREGATE(ListOfVeldObject, VeldListOf, VeldObject)
+VELD_OBJECT_AGGREGATE(SetOfVeldObject, VeldSetOf, VeldObject)
+VELD_OBJECT_AGGREGATE(BagOfVeldObject, VeldBagOf, VeldObject)
+VELD_OBJECT_AGGREGATE(ArrayOfVeldObject, VeldArrayOf, VeldObject)
