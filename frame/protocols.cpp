@@ -1,0 +1,137 @@
+#include "frame.h"
+
+#include <meklib/meklib.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+struct SchemaName {
+    const char* name;
+    MeklibSchemaType protocol;
+};
+
+// In the order of comparison. The first name of each protocol is the one that it is written under.
+constexpr SchemaName schema_names[] = {
+    {"CONFIG_CONTROL_DESIGN", meklib_schema_ap203},
+    {"AP203_CONFIGURATION_CONTROLLED_3D_DESIGN_OF_MECHANICAL_PARTS_AND_ASSEMBLIES_MIM_LF { 1 0 10303 203 3 1 4 }",
+     meklib_schema_ap203e2},
+    {"CONFIGURATION_CONTROL_3D_DESIGN_MIM_LF", meklib_schema_ap203e2},
+    {"CCD_CLA_GVP_AST_ASD", meklib_schema_ap203e2},
+    {"CCD_CLA_GVP_AST", meklib_schema_ap203e2},
+    {"AUTOMOTIVE_DESIGN { 1 0 10303 214 3 1 1 }", meklib_schema_ap214},
+    {"AUTOMOTIVE_DESIGN_CC2", meklib_schema_ap214},
+    {"FEATURE_BASED_PROCESS_PLANNING", meklib_schema_ap224},
+    {"TECHNICAL_DATA_PACKAGING", meklib_schema_ap232},
+    {"INTEGRATED_CNC_SCHEMA", meklib_schema_ap238},
+    {"MODEL_BASED_INTEGRATED_MANUFACTURING_SCHEMA", meklib_schema_ap238e2},
+    {"PROCESS_PLANNING_SCHEMA", meklib_schema_ap240},
+    // 442 is the number under which the published schema is registered.
+    {"AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF { 1 0 10303 442 3 1 4 }", meklib_schema_ap242},
+};
+
+// Contexts stay for the life of the process, so a file cannot have any number of them made. The standard limits a
+// schema name to 1024 characters; files name one schema, seldom two.
+constexpr std::size_t longest_schema_name = 1024;
+constexpr unsigned most_schema_names = 16;
+
+VeldAPContext* context_of(VeldDesignSection* section) { return section ? section->ap_context() : nullptr; }
+VeldDesignSection* section_of(VeldDesign* design) { return design ? design->dflt_section() : nullptr; }
+
+// The first known protocol among the names, else the first unknown schema, else null.
+VeldAPContext* choose_context(ListOfString& names) {
+    VeldAPContext* known = nullptr;
+    VeldAPContext* other = nullptr;
+    unsigned count = std::min(names.size(), most_schema_names);
+    for (unsigned i = 0; i < count; ++i) {
+        const char* name = names.get(i);
+        if (!name || std::strlen(name) > longest_schema_name) continue;
+        VeldAPContext* context = meklib_schema_context(name);
+        MeklibSchemaType protocol = meklib_get_schema(context);
+        if (protocol == meklib_schema_none) continue;
+        VeldAPContext*& choice = protocol == meklib_schema_other ? other : known;
+        if (!choice) choice = context;
+    }
+    return known ? known : other;
+}
+
+}  // namespace
+
+VeldAPContext* meklib_schema_context(const char* name) {
+    if (!name || !*name) return nullptr;
+    if (VeldAPContext* context = VeldAPContext::find(name)) return context;
+
+    auto entry = std::find_if(std::begin(schema_names), std::end(schema_names), [name](const SchemaName& known) {
+        return veld_p21_schema_name_cmp(name, known.name) == 0;
+    });
+    VeldStringObject upper(name);
+    veld_strtoupper(upper.stop_sharing());
+    return new VeldAPContext(upper, entry == std::end(schema_names) ? meklib_schema_other : entry->protocol);
+}
+
+VeldAPContext* meklib_schema_context(MeklibSchemaType protocol) {
+    if (protocol == meklib_schema_none || protocol == meklib_schema_other) return nullptr;
+    if (VeldAPContext* context = VeldAPContext::find(protocol)) return context;
+
+    for (const SchemaName& known : schema_names)
+        if (known.protocol == protocol) return new VeldAPContext(known.name, protocol);
+    return nullptr;
+}
+
+MeklibSchemaType meklib_get_schema(VeldAPContext* context) {
+    return context ? static_cast<MeklibSchemaType>(context->number()) : meklib_schema_none;
+}
+MeklibSchemaType meklib_get_schema(VeldDesign* design) { return meklib_get_schema(section_of(design)); }
+MeklibSchemaType meklib_get_schema(VeldDesignSection* section) { return meklib_get_schema(context_of(section)); }
+
+const char* meklib_get_schema_name(VeldDesign* design) { return meklib_get_schema_name(section_of(design)); }
+const char* meklib_get_schema_name(VeldDesignSection* section) {
+    VeldAPContext* context = context_of(section);
+    return context ? context->name() : meklib_merged_schema;
+}
+
+void meklib_put_schema(VeldDesign* design, MeklibSchemaType protocol) {
+    if (design) design->own_ap_context(meklib_schema_context(protocol));
+}
+void meklib_put_schema(VeldDesignSection* section, MeklibSchemaType protocol) {
+    if (section) section->own_ap_context(meklib_schema_context(protocol));
+}
+void meklib_put_schema_name(VeldDesign* design, const char* name) {
+    if (design) design->own_ap_context(meklib_schema_context(name));
+}
+void meklib_put_schema_name(VeldDesignSection* section, const char* name) {
+    if (section) section->own_ap_context(meklib_schema_context(name));
+}
+
+const char* meklib_p28_schema_namespace(VeldDesign* design, VeldDesign*) {
+    switch (meklib_get_schema(design)) {
+    case meklib_schema_ap203: return "urn:oid:1.0.10303.203.1.0.1";
+    case meklib_schema_ap203e2: return "urn:oid:1.0.10303.203.3.1.4";
+    case meklib_schema_ap214: return "urn:oid:1.0.10303.214.3.1.1";
+    case meklib_schema_ap224: return "urn:oid:1.0.10303.224.3.0.1";
+    case meklib_schema_ap232: return "urn:oid:1.0.10303.232.1.0.1";
+    case meklib_schema_ap238e2: return "urn:oid:1.0.10303.238.2.0.1";
+    case meklib_schema_ap240: return "urn:oid:1.0.10303.240.1.0.1";
+    case meklib_schema_ap242: return "urn:oid:1.0.10303.242.1.1.4";
+    case meklib_schema_other: return nullptr;
+    case meklib_schema_ap238:
+    default: return "urn:oid:1.0.10303.238.1.0.1";
+    }
+}
+
+unsigned meklib_p21_set_schemas(VeldDesign* design, ListOfString* names) {
+    VeldDesign* schema = meklib_schema();
+    if (!schema || !design) return 3;
+    design->addSchema(schema);
+
+    VeldAPContext* context = nullptr;
+    if (!names || names->size() == 0) {
+        veld_io_ec()->error("No schema declared in header, reading as AP242");
+    } else {
+        context = choose_context(*names);
+        if (!context) veld_io_ec()->error("No recognizable schema in header, reading as AP242");
+    }
+    design->own_ap_context(context ? context : meklib_schema_context(meklib_schema_ap242));
+    return 0;
+}
