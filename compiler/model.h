@@ -130,6 +130,10 @@ struct Schema {
     std::vector<const Type*> aggregates_of(const Definition& definition) const;
 };
 
+// What the accessors of an attribute or select member are called: its name, with a capital letter where C++, a
+// common macro or the runtime's own classes have claimed it.
+std::string accessor(const std::string& name);
+
 // Reads a folder of sources, a subfolder for each subject. Prints what is wrong with them, each fault with its
 // file and line, and answers whether the schema can be used.
 bool read_schema(const std::filesystem::path& folder, Schema& schema);
