@@ -1,0 +1,36 @@
+# Installs into a fresh prefix, moves that elsewhere, and builds the client with it by find_package and by pkg-config.
+set(work ${build}/tests/install/work)
+set(source ${CMAKE_CURRENT_LIST_DIR}/client)
+file(REMOVE_RECURSE ${work})
+execute_process(COMMAND ${CMAKE_COMMAND} --install ${build} --config "${config}" --prefix ${work}/installed
+                OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
+file(RENAME ${work}/installed ${work}/prefix)
+
+function(expect_products)
+  execute_process(COMMAND ${ARGN} ${sample} OUTPUT_VARIABLE products COMMAND_ERROR_IS_FATAL ANY)
+  if(NOT products STREQUAL "Plate\nPin\nPinned plate\n")
+    message(FATAL_ERROR "${ARGV0} printed: ${products}")
+  endif()
+endfunction()
+
+execute_process(COMMAND ${CMAKE_COMMAND} -S ${source} -B ${work}/client -G ${generator}
+                        -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_BUILD_TYPE=${config} -D CMAKE_PREFIX_PATH=${work}/prefix
+                COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND ${CMAKE_COMMAND} --build ${work}/client --config "${config}" COMMAND_ERROR_IS_FATAL ANY)
+expect_products(${work}/client/client)
+
+find_program(pkg_config pkg-config)
+if(NOT pkg_config)
+  message(STATUS "no pkg-config here")
+  return()
+endif()
+file(GLOB_RECURSE module ${work}/prefix/*/meklib.pc)
+get_filename_component(modules ${module} DIRECTORY)
+get_filename_component(libraries ${modules} DIRECTORY)
+set(ENV{PKG_CONFIG_PATH} ${modules})
+execute_process(COMMAND ${pkg_config} --cflags --libs meklib OUTPUT_VARIABLE flags
+                OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+separate_arguments(flags UNIX_COMMAND "${flags}")
+execute_process(COMMAND ${compiler} -std=c++17 ${source}/client.cpp -o ${work}/client_by_pkg_config ${flags}
+                COMMAND_ERROR_IS_FATAL ANY)
+expect_products(${CMAKE_COMMAND} -E env LD_LIBRARY_PATH=${libraries} ${work}/client_by_pkg_config)
