@@ -214,12 +214,10 @@ vector<Dictionary::DefinedType> defined_types(const Schema& schema) {
         found.emplace(type.name, entry);
     };
     for (const Select& select : schema.selects)
-        for (const Type& member : select.members)
-            add(member, add);
+        for (const Type& member : select.members) add(member, add);
 
     vector<Dictionary::DefinedType> types;
-    for (auto& [name, type] : found)
-        types.push_back(type);
+    for (auto& [name, type] : found) types.push_back(type);
     return types;
 }
 
@@ -238,8 +236,7 @@ Dictionary merged(const Schema& schema) {
                           10};
     auto add_entity = [&](const Entity& entity) {
         Dictionary::Domain domain{entity.name, {}, {}};
-        for (const Entity* supertype : entity.supertypes)
-            domain.supers.push_back(supertype->name);
+        for (const Entity* supertype : entity.supertypes) domain.supers.push_back(supertype->name);
         if (domain.supers.empty()) domain.supers = {"VeldStructure"};
         for (const Attribute& attribute : entity.attributes)
             domain.attributes.push_back({attribute.name, attribute.type.domain(), attribute.optional});
@@ -258,18 +255,15 @@ Dictionary merged(const Schema& schema) {
     }
     for (const Select& select : schema.selects) {
         Dictionary::Domain domain{select.name, {"VeldUnion"}, {}};
-        for (const Type& member : select.members)
-            domain.attributes.push_back({"_" + member.name, member.domain()});
+        for (const Type& member : select.members) domain.attributes.push_back({"_" + member.name, member.domain()});
         dictionary.domains.push_back(domain);
     }
     for (const Enumeration& enumeration : schema.enumerations) {
         Dictionary::Domain domain{enumeration.name, {"VeldEnum"}, {}};
-        for (const string& item : enumeration.items)
-            domain.attributes.push_back({item, "int"});
+        for (const string& item : enumeration.items) domain.attributes.push_back({item, "int"});
         dictionary.domains.push_back(domain);
     }
-    for (const Type& aggregate : schema.aggregates)
-        dictionary.domains.push_back(aggregate_domain(aggregate));
+    for (const Type& aggregate : schema.aggregates) dictionary.domains.push_back(aggregate_domain(aggregate));
 
     dictionary.lists = {{"_____VELD_ABSTRACT", abstract},
                         {"_____VELD_FIT_PRIORITY", {std::begin(fit_priority), std::end(fit_priority)}},
@@ -282,8 +276,7 @@ class Tables {
 public:
     Tables() {
         int number = 0;
-        for (const char* name : builtin_types)
-            m_domains[name] = --number;
+        for (const char* name : builtin_types) m_domains[name] = --number;
         text("");
     }
 
@@ -307,8 +300,7 @@ private:
     int text(const string& text) {
         auto [place, is_new] = m_text_places.emplace(text, m_text_size);
         if (is_new) {
-            for (char c : text)
-                m_texts << '\'' << c << "',";
+            for (char c : text) m_texts << '\'' << c << "',";
             m_texts << "0,\n";
             m_text_size += static_cast<int>(text.size()) + 1;
         }
@@ -346,8 +338,7 @@ void Tables::add(const Dictionary& dictionary) {
     int first_attribute_list = first_attribute + static_cast<int>(attributes.size());
     int first_domain_list = first_attribute_list + domain_count + !optionals.empty();
     int first_domain = first_domain_list + domain_count + static_cast<int>(dictionary.lists.size());
-    for (int i = 0; i < domain_count; ++i)
-        m_domains[dictionary.domains[i].name] = first_domain + i;
+    for (int i = 0; i < domain_count; ++i) m_domains[dictionary.domains[i].name] = first_domain + i;
 
     std::unordered_map<string, int> defined_type_numbers;
     for (const Dictionary::DefinedType& type : dictionary.defined_types)
@@ -397,16 +388,13 @@ void Tables::add(const Dictionary& dictionary) {
     if (!optionals.empty()) {
         int number =
             object(domain("ListOfVeldAttribute"), optionals.size(), "_____VELD_OPTIONALS", dictionary.lists.size() + 1);
-        for (std::size_t i = 0; i < optionals.size(); ++i)
-            element(number, static_cast<int>(i), optionals[i]);
+        for (std::size_t i = 0; i < optionals.size(); ++i) element(number, static_cast<int>(i), optionals[i]);
     }
     auto domain_list = [&](const vector<string>& domains, const string& name = "", std::size_t list = 0) {
         int number = object(domain("ListOfVeldDomain"), domains.size(), name, list);
-        for (std::size_t i = 0; i < domains.size(); ++i)
-            element(number, static_cast<int>(i), domain(domains[i]));
+        for (std::size_t i = 0; i < domains.size(); ++i) element(number, static_cast<int>(i), domain(domains[i]));
     };
-    for (const Dictionary::Domain& entry : dictionary.domains)
-        domain_list(entry.supers);
+    for (const Dictionary::Domain& entry : dictionary.domains) domain_list(entry.supers);
     for (std::size_t i = 0; i < dictionary.lists.size(); ++i)
         domain_list(dictionary.lists[i].domains, dictionary.lists[i].name, i + 1);
     for (int i = 0; i < domain_count; ++i) {
@@ -421,8 +409,7 @@ void Tables::add(const Dictionary& dictionary) {
 
 void Tables::add_aliases(vector<std::pair<string, string>> short_names) {
     std::sort(short_names.begin(), short_names.end());
-    for (auto& [entity, short_name] : short_names)
-        m_aliases.add(text(entity), text(short_name));
+    for (auto& [entity, short_name] : short_names) m_aliases.add(text(entity), text(short_name));
 }
 
 string Tables::source() const {
@@ -447,8 +434,7 @@ string Tables::source() const {
         out << "},\n";
     }
     out << "};\n\nVeldTypePtr* const builtin_types[] = {\n";
-    for (const char* name : builtin_types)
-        out << "&veldtype_" << name << ",\n";
+    for (const char* name : builtin_types) out << "&veldtype_" << name << ",\n";
     out << "};\n\n}  // namespace\n\n";
 
     auto table = [&](const char* type, const char* name, const char* records) {

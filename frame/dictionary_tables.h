@@ -34,7 +34,7 @@ struct MeklibEmbeddedObject {
 // A reference that an object holds. Both this and the next table are sorted by owner.
 struct MeklibEmbeddedRef {
     std::uint32_t owner;
-    MeklibText attribute_name;    // none: an aggregate's element
+    MeklibText attribute_name;  // none: an aggregate's element
     std::uint32_t element_index;
     MeklibObjectIndex value_index;
 };

@@ -106,17 +106,27 @@ void meklib_put_schema_name(VeldDesignSection* section, const char* name) {
 
 const char* meklib_p28_schema_namespace(VeldDesign* design, VeldDesign*) {
     switch (meklib_get_schema(design)) {
-    case meklib_schema_ap203: return "urn:oid:1.0.10303.203.1.0.1";
-    case meklib_schema_ap203e2: return "urn:oid:1.0.10303.203.3.1.4";
-    case meklib_schema_ap214: return "urn:oid:1.0.10303.214.3.1.1";
-    case meklib_schema_ap224: return "urn:oid:1.0.10303.224.3.0.1";
-    case meklib_schema_ap232: return "urn:oid:1.0.10303.232.1.0.1";
-    case meklib_schema_ap238e2: return "urn:oid:1.0.10303.238.2.0.1";
-    case meklib_schema_ap240: return "urn:oid:1.0.10303.240.1.0.1";
-    case meklib_schema_ap242: return "urn:oid:1.0.10303.242.1.1.4";
-    case meklib_schema_other: return nullptr;
-    case meklib_schema_ap238:
-    default: return "urn:oid:1.0.10303.238.1.0.1";
+        case meklib_schema_ap203:
+            return "urn:oid:1.0.10303.203.1.0.1";
+        case meklib_schema_ap203e2:
+            return "urn:oid:1.0.10303.203.3.1.4";
+        case meklib_schema_ap214:
+            return "urn:oid:1.0.10303.214.3.1.1";
+        case meklib_schema_ap224:
+            return "urn:oid:1.0.10303.224.3.0.1";
+        case meklib_schema_ap232:
+            return "urn:oid:1.0.10303.232.1.0.1";
+        case meklib_schema_ap238e2:
+            return "urn:oid:1.0.10303.238.2.0.1";
+        case meklib_schema_ap240:
+            return "urn:oid:1.0.10303.240.1.0.1";
+        case meklib_schema_ap242:
+            return "urn:oid:1.0.10303.242.1.1.4";
+        case meklib_schema_other:
+            return nullptr;
+        case meklib_schema_ap238:
+        default:
+            return "urn:oid:1.0.10303.238.1.0.1";
     }
 }
 

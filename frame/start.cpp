@@ -1,0 +1,31 @@
+#include <meklib/meklib.h>
+#include "frame.h"
+
+void meklib_init() {
+    meklib_force_load_all();
+    VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
+    VeldDesign* schema = meklib_schema();
+    for (int protocol = meklib_schema_ap203; protocol <= meklib_schema_ap242; ++protocol)
+        meklib_schema_context(static_cast<MeklibSchemaType>(protocol));
+    // Designs without a protocol of their own are written under that of their schema.
+    meklib_put_schema(schema, meklib_schema_ap242);
+}
+
+void mek_schema_force_load() { meklib_force_load_all(); }
+
+VeldDesign* meklib_schema() {
+    veld_error_disable(veld_ec()->find_error(veld_error_design_not_found));
+    if (!VELD.findDesignInWorkspace(meklib_merged_schema)) meklib_create_builtin_schemas();
+    VeldDesign* schema = VELD.findDesign(meklib_merged_schema);
+    if (!schema || !schema->is_schema()) {
+        VELD.error("Can not find STEP merged compiled schema.");
+        return nullptr;
+    }
+    static constexpr char done[] = "Import Mappings";
+    DictionaryOfString* aliases = meklib_aliases(schema);
+    if (!aliases->get(done)) {
+        aliases->put(done, "present");
+        meklib_add_protocol_names(schema);
+    }
+    return schema;
+}
