@@ -52,6 +52,7 @@ protected:
     bool reach(unsigned index) noexcept;
     void insert_pointer(void* value, unsigned index) noexcept;
     void put_pointer(void* value, unsigned index) noexcept;
+    void put_enumerator(int value, unsigned index) noexcept;
 
     bool provisional() const noexcept;
     void filled() noexcept;  // somebody has put something in: no longer provisional
@@ -94,7 +95,6 @@ class VELD_API VeldPtrList : public VeldList {
 public:
     using VeldList::VeldList;
     VeldTypePtr& classType() override;
-    char isObjectAllowed(VeldObject* object, unsigned index) override;
     void _put(void* value, VeldTypePtr& type, unsigned index);
     void _insert(void* value, VeldTypePtr& type, unsigned index);
     static VeldTypePtr& veld_type() { return veldtype_VeldPtrList; }
@@ -113,13 +113,13 @@ public:
 
 protected:
     void _allocateElements(unsigned capacity) override;
+    void elements_moved() noexcept;  // other than by adding at the end
 
 private:
     friend class VeldAggregate;
     // Where each element stands, so that adding to a large set need not look through it all.
     struct Index;
     unsigned find(const void* value);
-    void forget_index() noexcept;
     Index* m_index = nullptr;
 };
 
@@ -259,6 +259,10 @@ public:
     Self* add(X* value) {
         this->_addIfAbsent(value, X::veld_type());
         return this->self();
+    }
+    X** _data() {
+        this->elements_moved();  // as far as we know
+        return VeldObjectsOf<Self, X, VeldPtrSet>::_data();
     }
 };
 

@@ -7,10 +7,9 @@
 #include <string>
 #include <vector>
 
-class VELD_API VeldAttribute : public VeldObject {
+class VELD_API VeldAttribute : public VeldStructure {
 public:
     VeldAttribute() noexcept = default;
-    VeldAttribute(VeldType* owner, unsigned variable);
 
     const char* name() const { return m_name; }
     VeldDomain* domain();
@@ -18,15 +17,11 @@ public:
     // The variable of a registered type that this attribute stands for; null when it stands for none.
     VeldType* owner() const { return m_owner; }
     unsigned variable() const { return m_variable; }
-    void bind(VeldType* owner, unsigned variable) {
-        m_owner = owner;
-        m_variable = variable;
-    }
+    void bind(VeldType* owner, unsigned variable);
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return veldtype_VeldAttribute; }
-    VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
-    static void* operator new(std::size_t size) { return ::operator new(size); }
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
         return veld_new(size, section, domain, veldtype_VeldAttribute);
     }
@@ -42,7 +37,7 @@ private:
 
 VELD_OBJECT_AGGREGATE(ListOfVeldAttribute, VeldListOf, VeldAttribute)
 
-class VELD_API VeldDomain : public VeldObject {
+class VELD_API VeldDomain : public VeldStructure {
 public:
     VeldDomain() noexcept = default;
     explicit VeldDomain(VeldType* type);
@@ -68,8 +63,7 @@ public:
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return veldtype_VeldDomain; }
-    VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
-    static void* operator new(std::size_t size) { return ::operator new(size); }
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
         return veld_new(size, section, domain, veldtype_VeldDomain);
     }
@@ -95,6 +89,7 @@ public:
 
     void caseSensitive(char sensitive);      // before any entry is put; a new dictionary is sensitive
     unsigned findIndex(const char* key);     // veld_not_found when it is absent
+    const char* key(unsigned i) const;
     unsigned size() override;
     using VeldObject::size;
     void* _address() override { return this; }

@@ -27,6 +27,8 @@ private:
 // storage is process-wide and never given back.
 VELD_API void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain* domain, VeldTypePtr& type) noexcept;
 
+VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type);
+
 class VELD_API VeldObject {
 public:
     VeldObject() noexcept : m_number(0), m_flags(0) {}
@@ -46,6 +48,7 @@ public:
 
     static VeldTypePtr& veld_type() { return veldtype_VeldObject; }
 
+    static void* operator new(std::size_t size);
     // Heap objects go back to the heap; the place of an object in a design stays empty until its section
     // closes, so that whatever still refers to it reads null.
     static void operator delete(void* start, std::size_t size) noexcept;
@@ -61,9 +64,9 @@ public:
     bool isDesign();
 
     // The object's number in its design: of an object read from an exchange file its instance number there.
-    std::uint64_t p21_id() const noexcept { return m_number; }
+    std::uint64_t p21_id() const noexcept { return m_number != large_number ? m_number : noted_number(); }
     void p21_id(std::uint64_t number);
-    unsigned oid() const noexcept { return static_cast<unsigned>(m_number); }
+    unsigned oid() const noexcept { return static_cast<unsigned>(p21_id()); }
     void oid(unsigned number) { p21_id(number); }
 
     // With a null name: the member that a select holds, or the element attribute of an aggregate.
@@ -94,7 +97,12 @@ protected:
     };
 
 private:
+    friend class VeldAggregate;
     friend class VeldNotes;
+    friend VELD_API void* veld_make_aggregate(VeldObject*, void*, VeldTypePtr&);
+    static constexpr std::uint64_t large_number = (std::uint64_t{1} << 48) - 1;  // too large for here: noted
+    std::uint64_t noted_number() const noexcept;
+
     std::uint64_t m_number : 48;
     std::uint64_t m_flags : 16;
 };

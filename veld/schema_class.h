@@ -25,7 +25,7 @@ template <class... T> struct VeldTypes {};
 
 #define VELD_ALLOCATION(X)                                                                                  \
 public:                                                                                                     \
-    static void* operator new(std::size_t size) { return ::operator new(size); }                            \
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); } \
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {  \
         return veld_new(size, section, domain, veldtype_##X);                                               \
     }                                                                                                       \

@@ -18,7 +18,10 @@ struct VeldChunk {
     std::uint32_t* entries_begin;  // the newest entry; the oldest ends the chunk
     std::uint64_t types[8];        // which types have entries, by index modulo 512
 
-    std::uint32_t* entries_end() { return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size); }
+    // The last word stays free: whoever finds a null word looks at the next one, to tell what it is.
+    std::uint32_t* entries_end() {
+        return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size - sizeof(void*));
+    }
     static VeldChunk* of(const void* address) {
         return reinterpret_cast<VeldChunk*>(reinterpret_cast<std::uintptr_t>(address) & ~(size - 1));
     }
@@ -45,6 +48,7 @@ public:
         pending,   // the marker in the slot stands for the object of this number
         partials,  // partial records for which the object has no part (slot: null)
         keyword,   // the name under which a file held the record (slot: null + 1)
+        number,    // an object's number, when it is too large for the object (slot: null + 2)
     };
     struct Note {
         Kind kind;
@@ -55,18 +59,21 @@ public:
     static const void* partials_slot() { return nullptr; }
     static const void* keyword_slot() { return reinterpret_cast<const void*>(std::uintptr_t{1}); }
 
-    static VeldNotes& of(VeldObject* owner);
+    static const void* number_slot() { return reinterpret_cast<const void*>(std::uintptr_t{2}); }
 
-    const Note* find(VeldObject* owner, const void* slot) const;
+    static VeldNotes& of(const VeldObject* owner);
+
+    const Note* find(const VeldObject* owner, const void* slot) const;
     void put(VeldObject* owner, const void* slot, Note note);
     void forget(VeldObject* owner, const void* slot);
     void forget_all(VeldObject* owner);
+    void clear();
 
     void add_manager(VeldObject* owner, VeldManager* manager);
     VeldManager* find_manager(VeldObject* owner, unsigned type) const;
 
 private:
-    std::map<std::pair<VeldObject*, const void*>, Note> m_notes;
+    std::map<std::pair<const VeldObject*, const void*>, Note> m_notes;
     std::unordered_map<VeldObject*, std::vector<std::unique_ptr<VeldManager>>> m_managers;
 };
 
@@ -180,7 +187,7 @@ public:
     ~VeldTextRecord() override;
     void* _address() override { return this; }
     VeldTypePtr& classType() override;
-    static void* operator new(std::size_t size) { return ::operator new(size); }
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept;
     static VeldTypePtr& veld_type();
 

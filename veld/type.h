@@ -3,7 +3,7 @@
 
 #include <veld/api.h>
 
-#include <memory>
+#include <atomic>
 #include <vector>
 
 // What a slot (a field, a select's value, an element) holds.
@@ -57,7 +57,6 @@ struct VeldVariable {
     VeldTypePtr* type;         // null for an enumeration's item
     unsigned offset;           // of the field in the declaring class; an item's value
     bool optional;             // may be absent
-    VeldAttribute* attribute;  // made on first request
 };
 
 // One value of a record: the attributes of all ancestors and of the type itself, in the order in which
@@ -141,6 +140,8 @@ public:
     void note_abstract() { m_abstract = true; }
     void note_optional(unsigned variable);
     void note_redeclared(VeldType* declared_by, unsigned variable);
+    // Brings the records up to date with what was noted.
+    static void notes_complete();
 
     // Every type registered so far, in order of registration.
     static const std::vector<VeldType*>& all();
@@ -148,10 +149,13 @@ public:
 private:
     friend class VeldTypePtr;
     friend struct VeldBuiltinTypes;
-    friend class VeldDomain;
+    friend struct VeldRecordType;
     VeldType(VeldTypePtr* pointer, const char* name, unsigned size);
 
-    struct Record;  // the fields, worked out on first use
+    struct Record;
+    void add_fields(std::vector<VeldField>& fields, const VeldType* whole, std::vector<const VeldType*>& seen) const;
+    void mark_redeclared(std::vector<VeldField>& fields) const;
+    void adopt(VeldTypePtr& super);
 
     enum class State : unsigned char { registered, loading, complete };
 
@@ -177,7 +181,9 @@ private:
     std::vector<VeldType*> m_subtypes;
     std::vector<VeldVariable> m_variables;
     std::vector<std::pair<VeldType*, unsigned>> m_redeclared;
-    mutable Record* m_record = nullptr;
+    // Made on first use, by whichever thread comes first.
+    mutable std::atomic<Record*> m_record{nullptr};
+    std::atomic<VeldAttribute*> m_attributes{nullptr};
 };
 
 inline const VeldVariable& VeldField::variable() const { return declared_by->variables()[index]; }

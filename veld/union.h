@@ -24,14 +24,15 @@ protected:
     // What the accessors of generated selects call, with the member's position.
     char holds(unsigned member) const noexcept { return m_member == member; }
 
-    template <class T> T* reference(unsigned member) {
-        if (m_member != member) return static_cast<T*>(other_reference(T::veld_type()));
+    template <class T> T* reference(unsigned member) { return reference<T>(member, T::veld_type()); }
+    template <class T> T* reference(unsigned member, VeldTypePtr& type) {  // T may be declared only
+        if (m_member != member) return static_cast<T*>(other_reference(type));
         if (veld_is_object(m_value.pointer)) return static_cast<T*>(m_value.pointer);
         if (reinterpret_cast<std::uintptr_t>(m_value.pointer) != veld_unresolved) return nullptr;
         return veld_access_object(this, &m_value.pointer) ? static_cast<T*>(m_value.pointer) : nullptr;
     }
     double real(unsigned member) { return m_member == member ? m_value.real : other_number(); }
-    int integer(unsigned member) { return m_member == member ? m_value.integer : static_cast<int>(other_number()); }
+    int integer(unsigned member) { return m_member == member ? m_value.integer : other_integer(); }
     char byte(unsigned member) { return m_member == member ? m_value.byte : static_cast<char>(other_byte()); }
     char* text(unsigned member) { return m_member == member ? m_value.text : other_text(); }
     int enumeration(unsigned member) { return m_member == member ? m_value.integer : -1; }
@@ -49,6 +50,7 @@ private:
     // A member that is not held: its value as far as the one that is held has it, else null or 0.
     void* other_reference(VeldTypePtr& type);
     double other_number();
+    int other_integer();
     char other_byte();
     char* other_text();
 

@@ -107,7 +107,7 @@ public:
     public:                                                                                           \
         explicit Class(unsigned capacity = 0) noexcept : Base<Class, T>(capacity) {}                  \
         ~Class() override;                                                                            \
-        static void* operator new(std::size_t size) { return ::operator new(size); }                  \
+        static void* operator new(std::size_t size) { return VeldObject::operator new(size); } \
         static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain)   \
             noexcept {                                                                                \
             return veld_new(size, section, domain, veldtype_##Class);                                 \
@@ -137,12 +137,13 @@ VELD_VALUE_AGGREGATES(Boolean, char, veldtype_VeldBoolean)
     public:                                                                                           \
         explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {}                  \
         ~Class() override;                                                                            \
-        static void* operator new(std::size_t size) { return ::operator new(size); }                  \
+        static void* operator new(std::size_t size) { return VeldObject::operator new(size); } \
         static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain)   \
             noexcept {                                                                                \
             return veld_new(size, section, domain, veldtype_##Class);                                 \
         }                                                                                             \
         static VeldTypePtr& veld_type() { return veldtype_##Class; }                                  \
+        static VeldTypePtr& veld_element_type() { return X::veld_type(); }                            \
     };
 
 VELD_OBJECT_AGGREGATE(ListOfVeldObject, VeldListOf, VeldObject)

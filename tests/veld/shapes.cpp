@@ -42,3 +42,56 @@ VELD_REGISTER_SELECT(shp_measure, "measure", "shapes") {
 }
 
 VELD_REGISTER_SELECT(shp_target, "target", "shapes") { type->variable(veldtype_shp_tagged, "_tagged", nullptr); }
+
+VeldDesign* shp_schema() {
+    static VeldDesign* schema = nullptr;
+    if (schema) return schema;
+    schema = VELD.newDesign("shapes");
+    VeldDesignSection* section = schema->dflt_section();
+
+    std::vector<VeldType*> types;
+    for (VeldTypePtr* type :
+         {&veldtype_shp_item, &veldtype_shp_point, &veldtype_shp_curve, &veldtype_shp_circle, &veldtype_shp_tagged,
+          &veldtype_shp_tagged_circle, &veldtype_shp_measure, &veldtype_shp_target, &veldtype_SetOfshp_item,
+          &veldtype_ListOfshp_point, &veldtype_shp_colour, &veldtype_ListOfshp_colour}) {
+        types.push_back(type->operator->());
+        auto* domain = new (section, nullptr) VeldDomain;
+        domain->putString(types.back()->name(), "name", 0);
+        schema->addName(types.back()->name(), domain);
+    }
+    auto domain_of = [&](VeldTypePtr& type) {
+        VeldDomain* own = schema->findDomain(type->name());
+        return own ? own : type->acquireDomain();
+    };
+    for (VeldType* type : types) {
+        auto* supers = new (section, nullptr) ListOfVeldDomain;
+        for (VeldTypePtr* super : type->supers()) supers->add(domain_of(*super));
+        auto* attributes = new (section, nullptr) ListOfVeldAttribute;
+        for (const VeldVariable& variable : type->variables()) {
+            auto* attribute = new (section, nullptr) VeldAttribute;
+            attribute->putString(variable.name, "name", 0);
+            attribute->putObject(domain_of(variable.type ? *variable.type : veldtype_int), "domain", 0);
+            attributes->add(attribute);
+        }
+        VeldDomain* domain = schema->findDomain(type->name());
+        domain->putObject(supers, "listOfSuper", 0);
+        domain->putObject(attributes, "listOfAttribute", 0);
+    }
+    auto* optionals = new (section, nullptr) ListOfVeldAttribute;
+    optionals->add(schema->findDomain("circle")->attributes()->get(2));
+    schema->addName("_____VELD_OPTIONALS", optionals);
+    auto* complexes = new (section, nullptr) ListOfVeldDomain;
+    complexes->add(schema->findDomain("circle_and_tagged"));
+    schema->addName("_____VELD_COMPLEX", complexes);
+
+    auto* aliases = new DictionaryOfString;
+    aliases->caseSensitive(0);
+    aliases->put("crcl", "circle");
+    schema->aliases(aliases);
+    veld_merge_aliases(schema, aliases);
+
+    schema->activate();
+    veldtype_shp_circle->note_redeclared(veldtype_shp_curve.operator->(), 1);
+    VeldType::notes_complete();
+    return schema;
+}

@@ -147,5 +147,5 @@ public:
 inline shp_target* shp_measure::_target() { return reference<shp_target>(7); }
 inline void shp_measure::_target(shp_target* value) { put(7, value); }
 
-// Makes the schema's dictionary and the design hook that reads files by it.
+// The schema's dictionary, made on first use: scale is optional, a circle redeclares closed.
 VeldDesign* shp_schema();

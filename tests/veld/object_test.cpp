@@ -1,0 +1,260 @@
+#include "shapes.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+class Objects : public testing::Test {
+protected:
+    void SetUp() override {
+        shp_schema();
+        design = VELD.newDesign("objects", nullptr);
+        section = design->dflt_section();
+    }
+    void TearDown() override { VELD.closeDesign(design); }
+    template <class T> T* make() { return new (section, nullptr) T; }
+
+    VeldDesign* design;
+    VeldDesignSection* section;
+};
+
+TEST_F(Objects, KnowTheirPlaceAndType) {
+    auto* circle = make<shp_tagged_circle>();
+    shp_curve* curve = circle;
+    VeldObject* object = curve;
+    EXPECT_EQ(&object->classType(), &veldtype_shp_tagged_circle);
+    EXPECT_EQ(object->_address(), circle);
+    EXPECT_EQ(object->design_section(), section);
+    EXPECT_EQ(object->design(), design);
+    EXPECT_EQ(veld_cast<shp_tagged>(curve), static_cast<shp_tagged*>(circle));
+    EXPECT_EQ(veld_cast<shp_point>(curve), nullptr);
+    EXPECT_EQ(veld_cast<shp_point>(nullptr), nullptr);
+    EXPECT_FALSE(object->isDesign());
+    EXPECT_TRUE(design->isDesign());
+
+    shp_point on_stack;
+    EXPECT_EQ(on_stack.design_section(), nullptr);
+    EXPECT_EQ(on_stack.design(), nullptr);
+    EXPECT_EQ(on_stack.coordinates()->add(1.5)->get(0), 1.5);
+    std::unique_ptr<shp_point> on_heap(new shp_point);
+    on_heap->name("heap");
+    EXPECT_STREQ(on_heap->name(), "heap");
+}
+
+TEST_F(Objects, AreWalkedInOrderOfCreationWithSubtypes) {
+    std::vector<shp_item*> made;
+    for (int i = 0; i < 40000; ++i)
+        made.push_back(i % 3 ? static_cast<shp_item*>(make<shp_point>()) : static_cast<shp_item*>(make<shp_circle>()));
+    auto* both = make<shp_tagged_circle>();
+    made.push_back(both);
+    veld_delete(made[7]);
+    made.erase(made.begin() + 7);
+
+    std::vector<shp_item*> walked;
+    for (shp_item* item : veld_instances<shp_item>(design)) walked.push_back(item);
+    EXPECT_EQ(walked, made);
+    int circles = 0;
+    for (shp_circle* circle : veld_instances<shp_circle>(design)) circles += circle != nullptr;
+    EXPECT_EQ(circles, 13335);
+    for (shp_tagged* tagged : veld_instances<shp_tagged>(design)) EXPECT_EQ(tagged, static_cast<shp_tagged*>(both));
+
+    // Objects made while walking neither disturb it nor are they missed.
+    int seen = 0;
+    for (shp_tagged* tagged : veld_instances<shp_tagged>(design))
+        if (++seen < 3 && tagged) make<shp_tagged>();
+    EXPECT_EQ(seen, 3);
+}
+
+TEST_F(Objects, DeletedOnesReadAsNull) {
+    auto* circle = make<shp_circle>();
+    auto* point = make<shp_point>();
+    auto* tagged = make<shp_tagged>();
+    auto* measure = make<shp_measure>();
+    circle->centre(point);
+    tagged->items()->add(point)->add(circle);
+    measure->_item(point);
+    point->p21_id(12);
+    EXPECT_EQ(design->findObject(12), static_cast<VeldObject*>(point));
+
+    veld_delete(point);
+    EXPECT_EQ(circle->centre(), nullptr);
+    EXPECT_FALSE(circle->has_value("centre"));
+    EXPECT_EQ(tagged->items()->get(0), nullptr);
+    EXPECT_EQ(tagged->items()->get(1), static_cast<shp_item*>(circle));
+    EXPECT_EQ(measure->_item(), nullptr);
+    EXPECT_EQ(design->findObject(12), nullptr);
+
+    veld_delete(tagged->items());
+    EXPECT_EQ(tagged->items()->size(), 0u) << "an attribute whose aggregate was deleted gets a new one";
+}
+
+TEST_F(Objects, TellAbsentFromZero) {
+    auto* circle = make<shp_circle>();
+    EXPECT_EQ(circle->scale(), 0);
+    EXPECT_FALSE(circle->has_value("scale"));
+    circle->scale(0);
+    EXPECT_TRUE(circle->has_value("scale"));
+    circle->clear_value("scale");
+    EXPECT_FALSE(circle->has_value("scale"));
+    circle->scale(2);
+    EXPECT_TRUE(circle->has_value("circle.scale"));
+    circle->clear_value("scale");
+    EXPECT_EQ(circle->scale(), 0);
+
+    EXPECT_FALSE(circle->has_value("closed")) << "a circle redeclares it";
+    circle->closed(0);
+    EXPECT_TRUE(circle->has_value("closed"));
+    EXPECT_TRUE(make<shp_curve>()->has_value("closed")) << "a curve does not";
+
+    EXPECT_TRUE(circle->has_value("radius")) << "a mandatory number is what it is";
+    circle->clear_value("radius");
+    EXPECT_FALSE(circle->has_value("radius"));
+    circle->radius(0);
+    EXPECT_TRUE(circle->has_value("radius"));
+
+    EXPECT_FALSE(circle->has_value("colour"));
+    circle->colour(shp_colour_red);
+    EXPECT_TRUE(circle->has_value("colour"));
+    EXPECT_FALSE(circle->has_value("no_such_attribute"));
+
+    auto* tagged = make<shp_tagged>();
+    EXPECT_EQ(tagged->items()->size(), 0u);
+    EXPECT_FALSE(tagged->has_value("items")) << "an aggregate that only its getter made";
+    tagged->items()->add(circle);
+    EXPECT_TRUE(tagged->has_value("items"));
+}
+
+TEST_F(Objects, KeepTheirOwnTexts) {
+    auto* item = make<shp_item>();
+    EXPECT_EQ(item->name(), nullptr);
+    item->name("");
+    EXPECT_STREQ(item->name(), "");
+    std::string text(3000000, 'x');
+    item->name(text.c_str());
+    EXPECT_EQ(item->name(), text);
+    EXPECT_NE(item->name(), text.c_str());
+    item->name(item->name());
+    EXPECT_EQ(item->name(), text);
+    item->name(nullptr);
+    EXPECT_EQ(item->name(), nullptr);
+}
+
+TEST_F(Objects, AttributesOfOneNameAreToldApartByEntity) {
+    auto* both = make<shp_tagged_circle>();
+    both->shp_item::name("item");
+    both->shp_tagged::name("tagged");
+    EXPECT_STREQ(both->getString("name"), "item");
+    EXPECT_STREQ(both->getString("tagged.name"), "tagged");
+    EXPECT_TRUE(both->putString("changed", "tagged.name", 0));
+    EXPECT_STREQ(both->shp_tagged::name(), "changed");
+
+    VeldAttribute* name = both->getAttribute("tagged.name");
+    ASSERT_NE(name, nullptr);
+    EXPECT_EQ(*both->slotAddress(name, 0).as<char*>(), both->shp_tagged::name());
+    EXPECT_FALSE(both->putObject(both, "centre", 0)) << "a circle is no point";
+    auto* point = make<shp_point>();
+    EXPECT_TRUE(both->putObject(point, "centre", 0));
+    EXPECT_EQ(both->centre(), point);
+    EXPECT_EQ(both->getObject("centre"), static_cast<VeldObject*>(point));
+}
+
+TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
+    auto* circle = make<shp_circle>();
+    shp_point* slot = nullptr;
+    veld_defer_object(circle, &slot, veldtype_shp_point, 77);
+    EXPECT_EQ(veld_reference(circle, slot), nullptr);
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(slot), veld_unresolved) << "asked again next time";
+    auto* point = make<shp_point>();
+    point->p21_id(77);
+    EXPECT_EQ(veld_reference(circle, slot), point);
+    EXPECT_EQ(slot, point);
+
+    auto* list = make<ListOfshp_point>();
+    for (int i = 0; i < 4; ++i) list->add(nullptr);
+    veld_defer_object(list, list->_data() + 2, veldtype_shp_point, 77);
+    for (int i = 0; i < 10; ++i) list->add(nullptr);
+    EXPECT_EQ(list->get(2), point) << "also after the elements have moved";
+}
+
+TEST_F(Objects, NumbersCanBeOfAnySize) {
+    auto* point = make<shp_point>();
+    for (std::uint64_t number : {std::uint64_t{1}, (std::uint64_t{1} << 48) - 2, (std::uint64_t{1} << 48) - 1, ~std::uint64_t{0}}) {
+        point->p21_id(number);
+        EXPECT_EQ(point->p21_id(), number);
+        EXPECT_EQ(design->findObject(number), static_cast<VeldObject*>(point));
+    }
+    EXPECT_EQ(design->findObject(1), nullptr);
+}
+
+class Counter : public VeldManager {
+public:
+    explicit Counter(int& alive) : m_alive(alive) { ++m_alive; }
+    ~Counter() override { --m_alive; }
+    unsigned manager_type() override { return type(); }
+    static unsigned type() {
+        static unsigned number = new_manager_type();
+        return number;
+    }
+
+private:
+    int& m_alive;
+};
+
+TEST_F(Objects, OwnTheirManagers) {
+    int alive = 0;
+    auto* point = make<shp_point>();
+    auto* other = make<shp_point>();
+    EXPECT_EQ(point->find_manager(Counter::type()), nullptr);
+    point->add_manager(new Counter(alive));
+    other->add_manager(new Counter(alive));
+    EXPECT_NE(point->find_manager(Counter::type()), nullptr);
+    EXPECT_EQ(point->find_manager(Counter::type() + 1), nullptr);
+    veld_delete(point);
+    EXPECT_EQ(alive, 1);
+    VELD.closeDesign(design);
+    EXPECT_EQ(alive, 0);
+    design = nullptr;
+}
+
+TEST_F(Objects, SelectsHoldOneMember) {
+    auto* measure = make<shp_measure>();
+    EXPECT_EQ(measure->getAttribute(nullptr), nullptr);
+    EXPECT_FALSE(measure->is_length());
+    EXPECT_EQ(measure->_item(), nullptr);
+
+    measure->_length(2.5);
+    EXPECT_TRUE(measure->is_length());
+    EXPECT_EQ(measure->getAttribute(nullptr), measure->getAttribute("_length"));
+    EXPECT_EQ(measure->_count(), 2) << "numbers stay readable as numbers";
+    EXPECT_EQ(measure->_item(), nullptr) << "but never as pointers";
+    EXPECT_EQ(measure->_label(), nullptr);
+    EXPECT_EQ(measure->_colour(), shp_colour_unset);
+    measure->_length(1e300);
+    EXPECT_EQ(measure->_count(), 0);
+
+    measure->_label("text");
+    measure->_label(measure->_label());
+    EXPECT_STREQ(measure->_label(), "text");
+    EXPECT_EQ(measure->_length(), 0);
+
+    EXPECT_TRUE(measure->putAttribute("_colour"));
+    EXPECT_EQ(measure->_colour(), shp_colour_unset) << "a new member starts without a value";
+    measure->_colour(shp_colour_green);
+    EXPECT_TRUE(measure->putAttribute("_colour"));
+    EXPECT_EQ(measure->_colour(), shp_colour_green) << "the same member keeps it";
+    EXPECT_FALSE(measure->putAttribute("_nothing"));
+    EXPECT_TRUE(measure->is_colour());
+
+    auto* both = make<shp_tagged_circle>();
+    measure->_item(both);
+    EXPECT_FALSE(measure->is_circle());
+    EXPECT_EQ(measure->_circle(), static_cast<shp_circle*>(both)) << "the object is a circle as well";
+    measure->_item(make<shp_point>());
+    EXPECT_EQ(measure->_circle(), nullptr);
+    measure->_item(nullptr);
+    EXPECT_TRUE(measure->is_item());
+}
+
+}  // namespace

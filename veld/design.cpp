@@ -1,0 +1,395 @@
+#include <veld/message.h>
+#include <veld/store.h>
+#include <veld/union.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <string_view>
+
+namespace {
+
+// A list that any thread may add to and walk at the same time. Its entries stay for the life of the process.
+template <class T> class Register {
+public:
+    struct Entry {
+        std::atomic<T*> item;
+        std::atomic<Entry*> next{nullptr};
+    };
+
+    void add(T* item) {
+        std::atomic<Entry*>* end = &m_first;
+        for (Entry* entry = end->load(); entry; entry = end->load()) {
+            T* free = nullptr;
+            if (entry->item.compare_exchange_strong(free, item)) return;
+            end = &entry->next;
+        }
+        auto* added = new Entry{{item}, {}};
+        for (Entry* last = nullptr; !end->compare_exchange_strong(last, added); last = nullptr) end = &last->next;
+    }
+    void remove(T* item) {
+        for (Entry* entry = m_first.load(); entry; entry = entry->next.load()) {
+            T* held = item;
+            if (entry->item.compare_exchange_strong(held, nullptr)) return;
+        }
+    }
+    template <class Fits> T* find(Fits fits) const {
+        for (Entry* entry = m_first.load(); entry; entry = entry->next.load())
+            if (T* item = entry->item.load(); item && fits(item)) return item;
+        return nullptr;
+    }
+
+private:
+    std::atomic<Entry*> m_first{nullptr};
+};
+
+Register<VeldDesign>& designs() {
+    static auto* all = new Register<VeldDesign>();
+    return *all;
+}
+
+Register<VeldAPContext>& contexts() {
+    static auto* all = new Register<VeldAPContext>();
+    return *all;
+}
+
+std::string lower(const char* name) {
+    std::string text(name ? name : "");
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    return text;
+}
+
+}  // namespace
+
+VeldInterface VELD;
+
+VeldAPContext::VeldAPContext(const char* name, int number) : m_name(name), m_number(number) { contexts().add(this); }
+
+VeldAPContext* VeldAPContext::find(const char* name) {
+    if (!name) return nullptr;
+    return contexts().find(
+        [name](VeldAPContext* context) { return context->name() && veld_strcasecmp(context->name(), name) == 0; });
+}
+
+VeldAPContext* VeldAPContext::find(int number) {
+    return contexts().find([number](VeldAPContext* context) { return context->number() == number; });
+}
+
+VeldAPContext* VeldDesignSection::ap_context() const {
+    return m_context || !m_design ? m_context : m_design->own_ap_context();
+}
+
+VeldDesign::VeldDesign(const char* name) : m_state(new State(this)) { m_state->name = name ? name : ""; }
+
+VeldDesign::~VeldDesign() {
+    // The types outlive their dictionary.
+    for (auto& [name, domain] : m_state->domains)
+        if (VeldType* type = domain->type(); type && type->domain() == domain) type->note_domain(nullptr);
+    delete m_state->aliases;
+}
+
+const char* VeldDesign::design_name() const { return m_state->name.c_str(); }
+VeldDesignSection* VeldDesign::dflt_section() { return &m_state->section; }
+VeldAPContext* VeldDesign::own_ap_context() const { return m_state->context; }
+void VeldDesign::own_ap_context(VeldAPContext* context) { m_state->context = context; }
+
+VeldObject* VeldDesign::pnewInstance(VeldDomain* domain, unsigned capacity) {
+    VeldType* type = domain ? domain->type() : nullptr;
+    return type && type->creator() ? type->creator()(dflt_section(), domain, capacity) : nullptr;
+}
+
+void VeldDesign::addName(const char* name, VeldObject* object) {
+    m_state->names[name] = object;
+    if (auto* domain = veld_cast<VeldDomain>(object)) m_state->domains[lower(name)] = domain;
+}
+
+VeldObject* VeldDesign::findObject(const char* name) {
+    auto found = m_state->names.find(name);
+    return found != m_state->names.end() && veld_is_object(found->second) ? found->second : nullptr;
+}
+
+VeldObject* VeldDesign::findObject(std::uint64_t number) {
+    auto& numbers = m_state->numbers;
+    if (!m_state->numbered) {
+        VeldWalk walk(this, nullptr);
+        while (walk.next()) {
+            VeldObject* object = walk.object();
+            if (std::uint64_t its = object->p21_id()) numbers.emplace(its, object);
+        }
+        m_state->numbered = true;  // from now on each change of a number is entered at once
+    }
+    auto found = numbers.find(number);
+    if (found == numbers.end() || !veld_is_object(found->second)) return nullptr;
+    return found->second->p21_id() == number ? found->second : nullptr;
+}
+
+void VeldDesign::addSchema(VeldDesign* schema) {
+    auto& schemas = m_state->schemas;
+    if (schema && std::find(schemas.begin(), schemas.end(), schema) == schemas.end()) schemas.push_back(schema);
+}
+
+const std::vector<VeldDesign*>& VeldDesign::schemas() const { return m_state->schemas; }
+
+VeldDomain* VeldDesign::findDomain(const char* name) {
+    auto found = m_state->domains.find(lower(name));
+    return found == m_state->domains.end() ? nullptr : found->second;
+}
+
+DictionaryOfString* VeldDesign::aliases() { return m_state->aliases; }
+
+void VeldDesign::aliases(DictionaryOfString* dictionary) {
+    if (dictionary != m_state->aliases) delete m_state->aliases;
+    m_state->aliases = dictionary;
+}
+
+bool VeldDesign::is_schema() const { return m_state->usable_schema; }
+
+VeldObject* VeldDesign::header(const char* name) {
+    for (VeldObject* record : m_state->headers)
+        if (veld_is_object(record) && veld_strcasecmp(record->classType()->name(), name) == 0) return record;
+    return nullptr;
+}
+
+namespace {
+
+// Binds a schema's dictionary to the registered classes.
+class Activation {
+public:
+    Activation(VeldDesign* design, VeldDesign::State& state) : m_design(design), m_state(state) {
+        for (std::size_t i = 0; i < VeldType::all().size(); ++i) {
+            VeldType* type = VeldType::all()[i];
+            type->force_load();
+            const char* schema = type->schema_name();
+            if (schema && m_state.name == schema) m_has_classes = true;
+            if (!schema || m_state.name == schema) m_types.emplace(type->name(), type);
+        }
+    }
+
+    bool run() {
+        for (auto& [name, domain] : m_state.domains) bind(domain);
+        for (auto& [name, domain] : m_state.domains) check(domain);
+        each("_____VELD_OPTIONALS", [this](VeldObject* object) {
+            auto* attribute = veld_cast<VeldAttribute>(object);
+            if (!attribute || !attribute->owner()) return false;
+            attribute->owner()->note_optional(attribute->variable());
+            return true;
+        });
+        each("_____VELD_ABSTRACT", [](VeldType* type) { type->note_abstract(); });
+        each("_____VELD_COMPLEX", [this](VeldType* type) { m_state.complexes.push_back(type); });
+        each("_____VELD_FIT_PRIORITY", [this](VeldType* type) { m_state.fit_priority.push_back(type); });
+
+        VeldWalk walk(m_design, nullptr);
+        while (walk.next()) {
+            std::string_view kind = walk.type()->name();
+            if (kind == "VeldRefined") refined(walk.object());
+            if (kind == "VeldDefType") defined(walk.object());
+        }
+        VeldType::notes_complete();
+        return m_sound;
+    }
+
+private:
+    void fail(const char* format, const char* a, const char* b = "") {
+        m_sound = false;
+        veld_ec()->error(format, m_state.name.c_str(), a, b);
+    }
+
+    void bind(VeldDomain* domain) {
+        auto found = m_types.find(domain->name() ? domain->name() : "");
+        if (found == m_types.end()) return;
+        VeldType* type = found->second;
+        domain->type(type);
+        // Aggregates belong to no schema; the first dictionary that describes one keeps it.
+        if (type->schema_name() || !type->domain()) type->note_domain(domain);
+        if (!domain->attributes()) return;
+        for (unsigned i = 0; i < domain->attributes()->size() && i < type->variables().size(); ++i)
+            if (VeldAttribute* attribute = domain->attributes()->get(i)) attribute->bind(type, i);
+    }
+
+    void check(VeldDomain* domain) {
+        const char* name = domain->name() ? domain->name() : "?";
+        if (!domain->supers() || !domain->attributes()) return fail("Schema %s: %s is not described completely.%s", name);
+        for (VeldDomain* super : *domain->supers())
+            if (!super) return fail("Schema %s: a supertype of %s is missing.%s", name);
+        for (VeldAttribute* attribute : *domain->attributes())
+            if (!attribute || !attribute->domain()) return fail("Schema %s: %s has an attribute without a type.%s", name);
+        if (!m_has_classes) return;
+        VeldType* type = m_types.count(name) ? domain->type() : nullptr;
+        if (!type) return fail("Schema %s: there is no class for %s.%s", name);
+        if (type->variables().size() != domain->attributes()->size())
+            return fail("Schema %s: %s does not have the attributes of its class.%s", name);
+        for (unsigned i = 0; i < type->variables().size(); ++i) {
+            const char* attribute = domain->attributes()->get(i)->name();
+            if (std::string_view(type->variables()[i].name) != (attribute ? attribute : ""))
+                return fail("Schema %s: %s has no attribute %s in that place.", name, attribute ? attribute : "?");
+        }
+    }
+
+    template <class Use> void each(const char* list, Use use) {
+        auto* aggregate = dynamic_cast<VeldAggregate*>(m_design->findObject(list));
+        for (unsigned i = 0; aggregate && i < aggregate->size(); ++i) {
+            auto* element = static_cast<VeldObject*>(aggregate->data().as<void*>()[i]);
+            if constexpr (std::is_invocable_v<Use, VeldObject*>) {
+                if (!element || !use(element)) fail("Schema %s: %s has an entry that means nothing.%s", list);
+            } else {
+                auto* domain = veld_cast<VeldDomain>(element);
+                if (domain && domain->type())
+                    use(domain->type());
+                else
+                    fail("Schema %s: %s has an entry that means nothing.%s", list);
+            }
+        }
+    }
+
+    void refined(VeldObject* record) {
+        auto* attribute = veld_cast<VeldAttribute>(record->getObject("refined_att"));
+        auto* domain = veld_cast<VeldDomain>(record->getObject("refined_by"));
+        if (attribute && attribute->owner() && domain && domain->type())
+            domain->type()->note_redeclared(attribute->owner(), attribute->variable());
+        else
+            fail("Schema %s: a redeclared attribute is not described completely.%s%s", "");
+    }
+
+    void defined(VeldObject* record) {
+        const char* name = record->getString("name");
+        auto* stored_as = veld_cast<VeldDomain>(record->getObject("veld_def"));
+        if (!name || !stored_as) return fail("Schema %s: the defined type %s has no type.%s", name ? name : "?");
+        VeldObject* base = record->getObject("express_def");
+        const char* base_name = base ? base->getString("name") : nullptr;
+        m_state.defined_types[name] = {stored_as, base_name ? base_name : ""};
+    }
+
+    VeldDesign* m_design;
+    VeldDesign::State& m_state;
+    std::unordered_map<std::string_view, VeldType*> m_types;
+    bool m_has_classes = false;
+    bool m_sound = true;
+};
+
+}  // namespace
+
+void VeldDesign::activate() { m_state->usable_schema = Activation(this, *m_state).run(); }
+
+void veld_merge_aliases(VeldDesign* schema, DictionaryOfString* aliases) {
+    if (!schema || !aliases) return;
+    for (unsigned i = 0; i < aliases->size(); ++i) {
+        VeldDomain* domain = schema->findDomain(aliases->listOfValues()->get(i));
+        if (domain && !domain->short_name()) domain->short_name(aliases->key(i));
+    }
+}
+
+const VeldOIDPrefix* VeldDesignIndex::findPrefix(const VeldOIDPrefix* prefix) const {
+    for (auto& known : m_prefixes)
+        if (std::memcmp(known->bytes, prefix->bytes, sizeof prefix->bytes) == 0) return known.get();
+    return nullptr;
+}
+
+const VeldOIDPrefix* VeldDesignIndex::addPrefix(const VeldOIDPrefix* prefix) {
+    constexpr unsigned low_bits = 12;
+    auto base = static_cast<unsigned>(m_prefixes.size() + 1) << low_bits;
+    if (base >> low_bits != m_prefixes.size() + 1) return nullptr;
+    m_prefixes.push_back(std::make_unique<VeldOIDPrefix>(*prefix));
+    m_prefixes.back()->base = base;
+    return m_prefixes.back().get();
+}
+
+VeldDesign* VeldInterface::newDesign(const char* name, void*) {
+    auto* design = new VeldDesign(name);
+    designs().add(design);
+    return design;
+}
+
+void VeldInterface::closeDesign(VeldDesign* design) {
+    if (!design) return;
+    designs().remove(design);
+    delete design;
+}
+
+VeldDesign* VeldInterface::findDesignInWorkspace(const char* name) {
+    VeldDesign* found =
+        name ? designs().find([name](VeldDesign* design) { return std::string_view(design->design_name()) == name; })
+             : nullptr;
+    if (!found) veld_ec()->report(veld_ec()->find_error(veld_error_design_not_found), name ? name : "");
+    return found;
+}
+
+VeldDesign* VeldInterface::findDesign(const char* name) { return findDesignInWorkspace(name); }
+
+void VeldInterface::error(const char* format, ...) {
+    char text[1024];
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    veld_ec()->error("%s", text);
+}
+
+VeldDesignIndex* VeldInterface::design_index() {
+    static auto* index = new VeldDesignIndex();
+    return index;
+}
+
+struct VeldWalk::State {
+    VeldChunk* chunk = nullptr;
+    std::uint32_t* next = nullptr;  // one past the entry to come, going down
+    VeldDesignSection::Store* store;
+    std::vector<unsigned> parts;    // where the part asked for lies in an object of each type
+    std::uint64_t wanted[8] = {};
+
+    void want(const VeldType* type, const VeldType* base) {
+        unsigned index = type->index();
+        parts[index] = type == base ? 0 : type->offset_of(base);
+        wanted[(index >> 6) & 7] |= std::uint64_t{1} << (index & 63);
+        for (VeldType* subtype : type->subtypes())
+            if (parts[subtype->index()] == VeldType::absent) want(subtype, base);
+    }
+};
+
+VeldWalk::VeldWalk(VeldDesign* design, VeldType* type) : m_state(new State) {
+    m_state->store = &design->dflt_section()->store();
+    if (type) {
+        m_state->parts.assign(VeldType::all().size(), VeldType::absent);
+        m_state->want(type, type);
+    }
+}
+
+VeldWalk::VeldWalk(VeldWalk&&) noexcept = default;
+VeldWalk::~VeldWalk() = default;
+
+bool VeldWalk::next() {
+    State& state = *m_state;
+    if (!state.chunk) {
+        state.chunk = state.store->first_chunk();
+        if (!state.chunk) return false;
+        state.next = state.chunk->entries_end();
+    }
+    for (;;) {
+        if (!state.parts.empty()) {
+            std::uint64_t any = 0;
+            for (int i = 0; i < 8; ++i) any |= state.chunk->types[i] & state.wanted[i];
+            if (!any) state.next = state.chunk->entries_begin;
+        }
+        while (state.next != state.chunk->entries_begin) {
+            std::uint32_t entry = *--state.next;
+            unsigned type = entry & ((1u << VeldChunk::type_bits) - 1);
+            unsigned part = 0;
+            if (!state.parts.empty()) {
+                if (type >= state.parts.size() || state.parts[type] == VeldType::absent) continue;
+                part = state.parts[type];
+            }
+            char* start = reinterpret_cast<char*>(state.chunk) + (std::size_t{entry >> VeldChunk::type_bits} << 3);
+            if (!veld_is_object(start)) continue;
+            m_start = start;
+            m_part = start + part;
+            m_type = VeldType::all()[type];
+            return true;
+        }
+        if (!state.chunk->next) return false;
+        state.chunk = state.chunk->next;
+        state.next = state.chunk->entries_end();
+    }
+}
+
+VeldObject* VeldWalk::object() const { return m_type->address()(m_start); }

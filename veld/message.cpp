@@ -1,0 +1,82 @@
+#include <veld/message.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <string>
+
+namespace {
+
+std::function<void(const VeldMessage&)>& handler() {
+    static auto* installed = new std::function<void(const VeldMessage&)>();
+    return *installed;
+}
+
+std::string formatted(const char* format, std::va_list arguments) {
+    std::va_list again;
+    va_copy(again, arguments);
+    int length = std::vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    if (length < 0) return format;
+    std::string text(static_cast<std::size_t>(length) + 1, '\0');
+    std::vsnprintf(text.data(), text.size(), format, arguments);
+    text.pop_back();
+    while (!text.empty() && text.back() == '\n') text.pop_back();
+    return text;
+}
+
+void send(VeldSeverity severity, const std::string& text) { veld_send({severity, text.c_str(), nullptr, 0, 0}); }
+
+VeldErrorEntry entries[] = {{veld_error_design_not_found, "There is no design \"%s\" in the workspace.", true}};
+
+}  // namespace
+
+void veld_on_message(std::function<void(const VeldMessage&)> installed) { handler() = std::move(installed); }
+
+void veld_send(const VeldMessage& message) {
+    if (handler()) return handler()(message);
+    static const char* const severities[] = {"note", "warning", "error"};
+    std::string place;
+    if (message.file) place = message.file;
+    if (message.line) place += ":" + std::to_string(message.line);
+    if (message.instance) place += (place.empty() ? "#" : ": #") + std::to_string(message.instance);
+    std::fprintf(stderr, "%s%s%s: %s\n", place.c_str(), place.empty() ? "" : ": ",
+                 severities[static_cast<int>(message.severity)], message.text);
+}
+
+void VeldErrorContext::error(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    send(VeldSeverity::error, formatted(format, arguments));
+    va_end(arguments);
+}
+
+void VeldErrorContext::warning(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    send(VeldSeverity::warning, formatted(format, arguments));
+    va_end(arguments);
+}
+
+VeldErrorEntry* VeldErrorContext::find_error(unsigned number) {
+    for (VeldErrorEntry& entry : entries)
+        if (entry.number == number) return &entry;
+    return nullptr;
+}
+
+void VeldErrorContext::report(VeldErrorEntry* entry, const char* argument) {
+    if (entry && entry->enabled) error(entry->text, argument);
+}
+
+void veld_error_disable(VeldErrorEntry* entry) {
+    if (entry) entry->enabled = false;
+}
+
+VeldErrorContext* veld_ec() {
+    static VeldErrorContext context;
+    return &context;
+}
+
+VeldErrorContext* veld_io_ec() {
+    static VeldErrorContext context;
+    return &context;
+}

@@ -1,0 +1,229 @@
+#include <veld/store.h>
+#include <veld/union.h>
+
+#include <atomic>
+
+void* VeldObject::_address() { return this; }
+VeldTypePtr& VeldObject::classType() { return veldtype_VeldObject; }
+char VeldObject::size(unsigned, int) { return 0; }
+unsigned VeldObject::size() { return 0; }
+unsigned VeldObject::recordSize() { return classType()->size(); }
+unsigned VeldObject::recordCount() { return 1; }
+void VeldObject::activate() {}
+VeldDataPtr VeldObject::slotAddress(VeldAttribute*, unsigned) { return {}; }
+
+VeldTypePtr& VeldObject::slotType(VeldAttribute* attribute, unsigned) {
+    VeldType* owner = attribute ? attribute->owner() : nullptr;
+    VeldTypePtr* type = owner ? owner->variables()[attribute->variable()].type : nullptr;
+    return type ? *type : veldtype_VeldObject;
+}
+
+VeldObject::~VeldObject() {
+    if (m_flags & (flag_noted | flag_managed)) VeldNotes::of(this).forget_all(this);
+}
+
+void* VeldObject::operator new(std::size_t size) { return ::operator new(size); }
+
+void VeldObject::operator delete(void* start, std::size_t size) noexcept {
+    if (VeldDesignSection::of(start))
+        std::memset(start, 0, size);
+    else
+        ::operator delete(start);
+}
+
+VeldDesignSection* VeldObject::design_section() {
+    VeldDesignSection* section = VeldDesignSection::of(this);
+    return section && section->design() ? section : nullptr;
+}
+
+VeldDesign* VeldObject::design() {
+    VeldDesignSection* section = VeldDesignSection::of(this);
+    return section ? section->design() : dynamic_cast<VeldDesign*>(this);
+}
+
+bool VeldObject::isDesign() { return dynamic_cast<VeldDesign*>(this) != nullptr; }
+
+std::uint64_t VeldObject::noted_number() const noexcept {
+    const VeldNotes::Note* note = VeldNotes::of(this).find(this, VeldNotes::number_slot());
+    return note ? note->number : large_number;
+}
+
+void VeldObject::p21_id(std::uint64_t number) {
+    if (number >= large_number) {
+        VeldNotes::Note note{VeldNotes::Kind::number};
+        note.number = number;
+        VeldNotes::of(this).put(this, VeldNotes::number_slot(), note);
+        m_number = large_number;
+    } else {
+        m_number = number;
+    }
+    VeldDesignSection* section = VeldDesignSection::of(this);
+    if (section && section->design() && section->design()->state().numbered)
+        section->design()->state().numbers[number] = this;
+}
+
+VeldAttribute* VeldObject::getAttribute(const char* name) {
+    VeldType* type = classType().operator->();
+    if (type->kind() == VeldKind::select) {
+        unsigned member = name ? type->find_variable(name) : static_cast<VeldUnion*>(this)->member();
+        return type->attribute(member);
+    }
+    if (!name) return type->aggregate_kind() == VeldAggregateKind::none ? nullptr : type->attribute(0);
+    const VeldField* field = type->field(name);
+    return field ? field->declared_by->attribute(field->index) : nullptr;
+}
+
+namespace {
+
+struct Slot {
+    const VeldField* field = nullptr;
+    void* address = nullptr;
+};
+
+Slot slot_of(VeldObject* object, const char* name) {
+    const VeldField* field = name ? object->classType()->field(name) : nullptr;
+    if (!field) return {};
+    return {field, static_cast<char*>(object->_address()) + field->offset};
+}
+
+bool is_reference(VeldKind kind) {
+    return kind == VeldKind::object || kind == VeldKind::select || kind == VeldKind::objects ||
+           kind == VeldKind::enumerations || kind == VeldKind::values;
+}
+
+}  // namespace
+
+char VeldObject::putObject(VeldObject* value, const char* attribute, unsigned) {
+    Slot slot = slot_of(this, attribute);
+    if (!slot.field || !is_reference(slot.field->kind)) return 0;
+    void* part = value ? veld_cast(value, slot.field->type->pointer()) : nullptr;
+    if (value && !part) return 0;
+    veld_store(this, *static_cast<void**>(slot.address), part);
+    return 1;
+}
+
+char VeldObject::putObject(VeldObject* value, unsigned index) {
+    VeldType* type = classType().operator->();
+    if (type->kind() != VeldKind::objects) return 0;
+    auto* aggregate = static_cast<VeldAggregate*>(this);
+    void* part = value ? veld_cast(value, slotType(nullptr, index)) : nullptr;
+    if ((value && !part) || (index >= aggregate->size() && !aggregate->size(index + 1, -1))) return 0;
+    modified();
+    aggregate->data().as<void*>()[index] = part;
+    return 1;
+}
+
+char VeldObject::putString(const char* value, const char* attribute, unsigned) {
+    Slot slot = slot_of(this, attribute);
+    if (!slot.field || (slot.field->kind != VeldKind::text && slot.field->kind != VeldKind::binary)) return 0;
+    veld_update_prim(this, static_cast<char**>(slot.address), value);
+    return 1;
+}
+
+char VeldObject::putString(const char* value, unsigned index) {
+    VeldType* type = classType().operator->();
+    if (type->kind() != VeldKind::values || type->element()->kind() != VeldKind::text) return 0;
+    auto* aggregate = static_cast<VeldAggregate*>(this);
+    if (index >= aggregate->size() && !aggregate->size(index + 1, -1)) return 0;
+    veld_update_prim(this, aggregate->data().as<char*>() + index, value);
+    return 1;
+}
+
+VeldObject* VeldObject::getObject(const char* attribute) {
+    Slot slot = slot_of(this, attribute);
+    if (!slot.field || !is_reference(slot.field->kind)) return nullptr;
+    void* part = veld_reference(this, *static_cast<void**>(slot.address));
+    return part ? slot.field->type->address()(part) : nullptr;
+}
+
+const char* VeldObject::getString(const char* attribute) {
+    Slot slot = slot_of(this, attribute);
+    if (!slot.field || (slot.field->kind != VeldKind::text && slot.field->kind != VeldKind::binary)) return nullptr;
+    return *static_cast<char**>(slot.address);
+}
+
+bool VeldObject::has_value(const char* attribute) {
+    Slot slot = slot_of(this, attribute);
+    return slot.field && !veld_blank(this, *slot.field, slot.address);
+}
+
+void VeldObject::clear_value(const char* attribute) {
+    Slot slot = slot_of(this, attribute);
+    if (!slot.field) return;
+    modified();
+    veld_keep_text(this, *slot.field, slot.address, slot.field->redeclared ? "*" : "$", 1);
+}
+
+void VeldObject::add_manager(VeldManager* manager) {
+    if (manager) VeldNotes::of(this).add_manager(this, manager);
+}
+
+VeldManager* VeldObject::find_manager(unsigned type) {
+    return m_flags & flag_managed ? VeldNotes::of(this).find_manager(this, type) : nullptr;
+}
+
+VeldTypePtr& VeldStructure::classType() { return veldtype_VeldStructure; }
+
+VeldDataPtr VeldStructure::slotAddress(VeldAttribute* attribute, unsigned) {
+    VeldType* owner = attribute ? attribute->owner() : nullptr;
+    if (!owner) return {};
+    VeldType* type = classType().operator->();
+    unsigned part = type == owner ? 0 : type->offset_of(owner);
+    if (part == VeldType::absent) return {};
+    return static_cast<char*>(_address()) + part + owner->variables()[attribute->variable()].offset;
+}
+
+VeldManager::~VeldManager() = default;
+
+unsigned VeldManager::new_manager_type() {
+    static std::atomic<unsigned> last{0};
+    return ++last;
+}
+
+void veld_delete(VeldObject* object) { delete object; }
+
+void* veld_cast(VeldObject* object, VeldTypePtr& type) {
+    if (!veld_is_object(object)) return nullptr;
+    VeldType* of = object->classType().operator->();
+    unsigned part = of->offset_of(type.raw());
+    return part == VeldType::absent ? nullptr : static_cast<char*>(object->_address()) + part;
+}
+
+void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store(owner, *slot, value); }
+void veld_update_prim(VeldObject* owner, int* slot, int value) { veld_store(owner, *slot, value); }
+void veld_update_prim(VeldObject* owner, char* slot, char value) { veld_store(owner, *slot, value); }
+
+void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type, std::uint64_t number) {
+    VeldNotes::Note note{VeldNotes::Kind::pending};
+    note.number = number;
+    note.type = &type;
+    VeldNotes::of(owner).put(owner, slot, note);
+    *static_cast<std::uintptr_t*>(slot) = veld_unresolved;
+}
+
+void* veld_access_object(VeldObject* owner, void* slot) {
+    VeldNotes& notes = VeldNotes::of(owner);
+    const VeldNotes::Note* note = notes.find(owner, slot);
+    VeldDesign* design = owner->design();
+    if (!note || note->kind != VeldNotes::Kind::pending || !design) return nullptr;
+    VeldObject* object = design->findObject(note->number);
+    void* part = object ? veld_cast(object, *note->type) : nullptr;
+    if (!part) return nullptr;
+    *static_cast<void**>(slot) = part;
+    notes.forget(owner, slot);
+    return part;
+}
+
+void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type) {
+    void*& held = *static_cast<void**>(slot);
+    const VeldRemnant* remnant = held ? VeldRemnant::at(held) : nullptr;
+    VeldObject* made = type->creator()(owner->design_section(), nullptr, 0);
+    owner->modified();
+    if (made) {
+        auto* aggregate = static_cast<VeldAggregate*>(made);
+        aggregate->m_flags |= VeldObject::flag_provisional;
+        aggregate->m_data = const_cast<VeldRemnant*>(remnant);
+    }
+    held = made;
+    return made;
+}

@@ -1,0 +1,320 @@
+#include <veld/store.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#if !defined(_WIN32)
+#include <sys/mman.h>
+#endif
+
+namespace {
+
+// Which chunk-sized pieces of the address space are chunks: two levels over 48-bit addresses, read without locks.
+constexpr unsigned half = 14;
+static_assert(VeldChunk::size == std::size_t{1} << (48 - 2 * half));
+using Leaf = std::atomic<bool>[std::size_t{1} << half];
+std::atomic<Leaf*> roots[std::size_t{1} << half];
+
+std::atomic<bool>* place_of(const void* address, bool make) {
+    std::uintptr_t number = reinterpret_cast<std::uintptr_t>(address) / VeldChunk::size;
+    if (number >> (2 * half)) return nullptr;
+    std::atomic<Leaf*>& root = roots[number >> half];
+    Leaf* leaf = root.load(std::memory_order_acquire);
+    if (!leaf) {
+        if (!make) return nullptr;
+        auto* made = static_cast<Leaf*>(std::calloc(1, sizeof(Leaf)));
+        if (!made) return nullptr;
+        if (root.compare_exchange_strong(leaf, made, std::memory_order_acq_rel))
+            leaf = made;
+        else
+            std::free(made);
+    }
+    return &(*leaf)[number & ((1u << half) - 1)];
+}
+
+// Memory from the system, aligned to a chunk.
+void* take_pages(std::size_t size) {
+#if defined(_WIN32)
+    return _aligned_malloc(size, VeldChunk::size);
+#else
+    // Huge pages, where there are any, make filling a large design markedly faster.
+    std::size_t alignment = size > VeldChunk::size ? 2 * VeldChunk::size : VeldChunk::size;
+    std::size_t whole = size + alignment;
+    void* mapped = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapped == MAP_FAILED) return nullptr;
+    char* begin = static_cast<char*>(mapped);
+    char* aligned = reinterpret_cast<char*>((reinterpret_cast<std::uintptr_t>(begin) + alignment - 1) & ~(alignment - 1));
+    if (aligned != begin) munmap(begin, static_cast<std::size_t>(aligned - begin));
+    char* end = begin + whole;
+    if (aligned + size != end) munmap(aligned + size, static_cast<std::size_t>(end - aligned) - size);
+#if defined(MADV_HUGEPAGE)
+    if (size > VeldChunk::size) madvise(aligned, size, MADV_HUGEPAGE);
+#endif
+    return aligned;
+#endif
+}
+
+void give_pages(void* base, [[maybe_unused]] std::size_t size) {
+#if defined(_WIN32)
+    _aligned_free(base);
+#else
+    munmap(base, size);
+#endif
+}
+
+constexpr std::size_t largest_region = std::size_t{32} << 20;
+constexpr std::size_t largest_in_chunk = VeldChunk::size / 8;
+
+char empty_text[] = "";
+
+}  // namespace
+
+VeldDesignSection::Store::~Store() {
+    m_notes.clear();  // managers may still look at their objects
+    for (Region& region : m_regions) {
+        for (std::size_t offset = 0; offset < region.size; offset += VeldChunk::size)
+            place_of(static_cast<char*>(region.base) + offset, false)->store(false, std::memory_order_release);
+        give_pages(region.base, region.size);
+    }
+    for (auto& [block, size] : m_blocks) std::free(block);
+}
+
+bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
+    if (size > VeldChunk::size - sizeof(VeldChunk) - 2 * sizeof(void*)) return false;
+    if (m_regions.empty() || m_region_used == m_regions.back().size) {
+        // A small design takes one chunk; larger ones take more at a time.
+        std::size_t wanted = m_regions.empty() ? VeldChunk::size : m_regions.back().size * 2;
+        if (wanted > largest_region) wanted = largest_region;
+        void* base = take_pages(wanted);
+        if (!base) return false;
+        for (std::size_t offset = 0; offset < wanted; offset += VeldChunk::size) {
+            std::atomic<bool>* place = place_of(static_cast<char*>(base) + offset, true);
+            if (!place) {
+                give_pages(base, wanted);
+                return false;
+            }
+            place->store(true, std::memory_order_release);
+        }
+        m_regions.push_back({base, wanted});
+        m_region_used = 0;
+        m_memory += wanted;
+    }
+    auto* chunk = reinterpret_cast<VeldChunk*>(static_cast<char*>(m_regions.back().base) + m_region_used);
+    m_region_used += VeldChunk::size;
+    chunk->section = m_section;
+    chunk->next = nullptr;
+    chunk->entries_begin = chunk->entries_end();
+    (m_chunk ? m_chunk->next : m_first) = chunk;
+    m_chunk = chunk;
+    m_next = reinterpret_cast<char*>(chunk + 1);
+    m_limit = reinterpret_cast<char*>(chunk->entries_end());
+    return true;
+}
+
+void* VeldDesignSection::Store::allocate_elsewhere(std::size_t size) noexcept {
+    if (size <= largest_in_chunk) return next_chunk(size) ? allocate(size) : nullptr;
+    void* block = std::malloc(size);
+    if (!block) return nullptr;
+    m_blocks[block] = size;
+    m_memory += size;
+    return block;
+}
+
+void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
+    old_size = (old_size + 7) & ~std::size_t{7};
+    new_size = (new_size + 7) & ~std::size_t{7};
+    if (!block) return allocate(new_size);
+    if (static_cast<char*>(block) + old_size == m_next && new_size - old_size <= static_cast<std::size_t>(m_limit - m_next)) {
+        m_next += new_size - old_size;
+        return block;
+    }
+    auto large = old_size > largest_in_chunk ? m_blocks.find(block) : m_blocks.end();
+    if (large != m_blocks.end()) {
+        void* moved = std::realloc(block, new_size);
+        if (!moved) return nullptr;
+        m_memory += new_size - large->second;
+        m_blocks.erase(large);
+        m_blocks[moved] = new_size;
+        return moved;
+    }
+    void* copy = allocate(new_size);
+    if (copy) std::memcpy(copy, block, old_size);
+    return copy;
+}
+
+char* VeldDesignSection::Store::text(const char* text, std::size_t length) noexcept {
+    if (length == 0) return empty_text;
+    char* copy = static_cast<char*>(allocate(length + 1));
+    if (copy) {
+        std::memcpy(copy, text, length);
+        copy[length] = '\0';
+    }
+    return copy;
+}
+
+const VeldRemnant* VeldDesignSection::Store::remnant(const char* text, std::size_t length) noexcept {
+    const char* copy = this->text(text, length);
+    void* place = copy ? allocate(sizeof(VeldRemnant)) : nullptr;
+    if (!place) return nullptr;
+    auto* remnant = static_cast<VeldRemnant*>(place);
+    return new (remnant) VeldRemnant{nullptr, remnant, copy};
+}
+
+VeldDesignSection::VeldDesignSection(VeldDesign* design) : m_design(design), m_store(new Store(this)) {}
+
+VeldDesignSection::~VeldDesignSection() = default;
+
+std::size_t VeldDesignSection::memory() const { return m_store->memory(); }
+
+VeldDesignSection* VeldDesignSection::of(const void* address) noexcept {
+    std::atomic<bool>* place = place_of(address, false);
+    return place && place->load(std::memory_order_acquire) ? VeldChunk::of(address)->section : nullptr;
+}
+
+// Holds what belongs to no design. It lives as long as the process.
+static VeldDesignSection& process_section() {
+    static auto* section = new VeldDesignSection(nullptr);
+    return *section;
+}
+
+// Where what belongs to the owner is kept: its section, or process-wide.
+static VeldDesignSection::Store& store_of(const VeldObject* owner) {
+    VeldDesignSection* section = VeldDesignSection::of(owner);
+    return (section ? section : &process_section())->store();
+}
+
+void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
+    VeldDesignSection::Store& store = (section ? section : &process_section())->store();
+    VeldType* of = type.operator->();
+    return of->kind() == VeldKind::object ? store.allocate_entity(size, of) : store.allocate(size);
+}
+
+VeldNotes& VeldNotes::of(const VeldObject* owner) { return store_of(owner).notes(); }
+
+const VeldNotes::Note* VeldNotes::find(const VeldObject* owner, const void* slot) const {
+    auto note = m_notes.find({owner, slot});
+    return note == m_notes.end() ? nullptr : &note->second;
+}
+
+void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
+    m_notes[{owner, slot}] = note;
+    owner->m_flags |= VeldObject::flag_noted;
+}
+
+void VeldNotes::forget(VeldObject* owner, const void* slot) { m_notes.erase({owner, slot}); }
+
+void VeldNotes::forget_all(VeldObject* owner) {
+    auto first = m_notes.lower_bound({owner, nullptr});
+    auto last = first;
+    while (last != m_notes.end() && last->first.first == owner) ++last;
+    m_notes.erase(first, last);
+    m_managers.erase(owner);
+}
+
+void VeldNotes::clear() {
+    m_managers.clear();
+    m_notes.clear();
+}
+
+void VeldNotes::add_manager(VeldObject* owner, VeldManager* manager) {
+    m_managers[owner].emplace_back(manager);
+    owner->m_flags |= VeldObject::flag_managed;
+}
+
+VeldManager* VeldNotes::find_manager(VeldObject* owner, unsigned type) const {
+    auto managers = m_managers.find(owner);
+    if (managers == m_managers.end()) return nullptr;
+    for (auto& manager : managers->second)
+        if (manager->manager_type() == type) return manager.get();
+    return nullptr;
+}
+
+void veld_update_prim(VeldObject* owner, char** slot, const char* value) {
+    char* copy = value ? store_of(owner).text(value, std::strlen(value)) : nullptr;
+    veld_store(owner, *slot, copy);
+    if (owner->is_noted()) veld_forget_note(owner, slot);
+}
+
+namespace {
+
+bool holds_text(VeldKind kind) { return kind == VeldKind::text || kind == VeldKind::binary; }
+
+std::size_t number_size(VeldKind kind) {
+    switch (kind) {
+        case VeldKind::real: return sizeof(double);
+        case VeldKind::single: return sizeof(float);
+        case VeldKind::integer: return sizeof(int);
+        case VeldKind::boolean:
+        case VeldKind::logical: return sizeof(char);
+        default: return 0;
+    }
+}
+
+bool is_aggregate(VeldKind kind) {
+    return kind == VeldKind::objects || kind == VeldKind::enumerations || kind == VeldKind::values;
+}
+
+// What a record holds when nothing is known but that the field is empty; null when that is a value.
+const char* usual_blank(const VeldField& field) {
+    if (field.redeclared) return "*";
+    if (field.optional) return "$";
+    if (number_size(field.kind)) return nullptr;
+    return is_aggregate(field.kind) ? "()" : "$";
+}
+
+bool is_zero(const void* slot, std::size_t size) {
+    static const char zeros[8] = {};
+    return std::memcmp(slot, zeros, size) == 0;
+}
+
+}  // namespace
+
+const char* veld_blank(VeldObject* object, const VeldField& field, void* slot) {
+    if (std::size_t size = number_size(field.kind)) {
+        if (!is_zero(slot, size)) return nullptr;
+    } else if (field.kind == VeldKind::enumeration) {
+        if (*static_cast<int*>(slot) != -1) return nullptr;
+    } else if (holds_text(field.kind)) {
+        if (*static_cast<char**>(slot)) return nullptr;
+    } else {
+        void* held = *static_cast<void**>(slot);
+        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return nullptr;
+        if (veld_is_object(held)) {
+            if (!is_aggregate(field.kind)) return nullptr;
+            auto* aggregate = static_cast<VeldAggregate*>(held);
+            if (!aggregate->is_provisional()) return nullptr;
+            held = aggregate->data().address();  // what a getter found in its place
+        }
+        const VeldRemnant* remnant = held ? VeldRemnant::at(held) : nullptr;
+        return remnant ? remnant->text : usual_blank(field);
+    }
+    if (object->is_noted())
+        if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, slot))
+            return note->kind == VeldNotes::Kind::zero ? nullptr : note->text;
+    return usual_blank(field);
+}
+
+void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length) {
+    const char* usual = usual_blank(field);
+    bool note = !usual || std::strlen(usual) != length || std::memcmp(usual, text, length) != 0;
+    if (std::size_t size = number_size(field.kind)) {
+        std::memset(slot, 0, size);
+    } else if (field.kind == VeldKind::enumeration) {
+        *static_cast<int*>(slot) = -1;
+    } else if (holds_text(field.kind)) {
+        *static_cast<char**>(slot) = nullptr;
+    } else {
+        *static_cast<const void**>(slot) = note ? store_of(object).remnant(text, length) : nullptr;
+        return;
+    }
+    if (note)
+        VeldNotes::of(object).put(object, slot, {VeldNotes::Kind::text, store_of(object).text(text, length)});
+    else if (object->is_noted())
+        veld_forget_note(object, slot);
+}
+
+void veld_note_zero(VeldObject* owner, void* slot) {
+    VeldNotes::of(owner).put(owner, slot, {VeldNotes::Kind::zero});
+}
+
+void veld_forget_note(VeldObject* owner, void* slot) { VeldNotes::of(owner).forget(owner, slot); }
