@@ -1,0 +1,139 @@
+// Runs the functions of the guide.
+
+#include "guide.inc"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace {
+
+class Guide : public testing::Test {
+protected:
+    static void SetUpTestSuite() { meklib_init(); }
+    void TearDown() override {
+        if (design) VELD.closeDesign(design);
+        veld_on_message(nullptr);
+        std::filesystem::remove(path);
+    }
+    template <class T> T* only() {
+        T* found = nullptr;
+        for (T* object : veld_instances<T>(design)) {
+            EXPECT_FALSE(found) << "more than one";
+            found = object;
+        }
+        return found;
+    }
+    std::string text() {
+        std::ifstream file(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    std::string path = testing::TempDir() + "guide.stp";
+    VeldDesign* design = nullptr;
+};
+
+TEST_F(Guide, CopiesAFile) {
+    ASSERT_TRUE(copy_file(SAMPLE, path.c_str()));
+    design = VeldP21Parser::read(path.c_str());
+    ASSERT_TRUE(design);
+    // The plate's 12 edges, two seams of 10 mm in its holes and one of 30 mm on the pin.
+    EXPECT_DOUBLE_EQ(total_length_of_lines(design), 4 * (80 + 40 + 10) + 2 * 10 + 30);
+}
+
+TEST_F(Guide, ReadsMeasures) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    auto* tolerance = only<mek_cylindricity_tolerance>();
+    ASSERT_TRUE(tolerance && tolerance->magnitude());
+    EXPECT_DOUBLE_EQ(in_millimetres(tolerance->magnitude()), 0.004);
+    auto* number = make<mek_measure_with_unit>(design);
+    number->value_component(make<mek_measure_value>(design));
+    number->value_component()->_count_measure(7);
+    EXPECT_EQ(in_millimetres(number), -1);
+}
+
+TEST_F(Guide, MergesSets) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    std::vector<mek_closed_shell*> shells;
+    for (auto* shell : veld_instances<mek_closed_shell>(design)) shells.push_back(shell);
+    ASSERT_EQ(shells.size(), 2u);
+    EXPECT_EQ(merge_faces(shells[0], shells[1]), 11u);
+    EXPECT_EQ(merge_faces(shells[0], shells[1]), 11u);
+}
+
+TEST_F(Guide, TellsAbsentValuesAndNamesApart) {
+    design = VELD.newDesign("test");
+    auto* transformation = make<mek_cartesian_transformation_operator_3d>(design);
+    EXPECT_EQ(scale_of(transformation), 1);
+    transformation->scale(0);
+    EXPECT_EQ(scale_of(transformation), 0);
+    transformation->clear_value("scale");
+    EXPECT_EQ(scale_of(transformation), 1);
+
+    transformation->mek_functionally_defined_transformation::name("move");
+    EXPECT_FALSE(names_differ(transformation));
+    transformation->mek_representation_item::name("item");
+    EXPECT_TRUE(names_differ(transformation));
+}
+
+TEST_F(Guide, MakesAPartFromNothing) {
+    VeldDesign* made = make_ball_part(5);
+    VeldP21Report report;
+    bool written = VeldP21Writer::write(made, path.c_str(), &report);
+    VELD.closeDesign(made);
+    ASSERT_TRUE(written);
+    EXPECT_EQ(report.errors + report.warnings, 0u);
+
+    design = VeldP21Parser::read(path.c_str(), &report);
+    ASSERT_TRUE(design);
+    EXPECT_EQ(report.errors + report.warnings, 0u);
+    EXPECT_EQ(meklib_get_schema(design), meklib_schema_ap214);
+    EXPECT_STREQ(only<mek_product>()->name(), "Ball");
+
+    auto* link = only<mek_shape_definition_representation>();
+    ASSERT_TRUE(link && link->used_representation());
+    auto* solid = veld_cast<mek_manifold_solid_brep>(link->used_representation()->items()->first());
+    ASSERT_TRUE(solid && solid->outer());
+    ASSERT_EQ(solid->outer()->cfs_faces()->size(), 1u);
+    auto* face = veld_cast<mek_face_surface>(solid->outer()->cfs_faces()->first());
+    ASSERT_TRUE(face);
+    auto* surface = veld_cast<mek_spherical_surface>(face->face_geometry());
+    ASSERT_TRUE(surface && surface->position());
+    EXPECT_EQ(surface->radius(), 5);
+    EXPECT_FALSE(surface->position()->axis());
+    auto* loop = veld_cast<mek_vertex_loop>(face->bounds()->first()->bound());
+    ASSERT_TRUE(loop);
+    auto* pole = veld_cast<mek_cartesian_point>(veld_cast<mek_vertex_point>(loop->loop_vertex())->vertex_geometry());
+    ASSERT_TRUE(pole);
+    EXPECT_EQ(pole->coordinates()->get(2), -5);
+
+    auto* context = veld_cast<mek_global_unit_assigned_context>(link->used_representation()->context_of_items());
+    ASSERT_TRUE(context);
+    EXPECT_EQ(context->units()->size(), 3u);
+    EXPECT_EQ(only<mek_length_unit_and_si_unit>()->prefix(), mek_si_prefix_milli);
+}
+
+TEST_F(Guide, WritesForAnotherProtocol) {
+    design = VELD.newDesign("test");
+    make<mek_applied_approval_assignment>(design);
+    ASSERT_TRUE(write_as_ap203(design, path.c_str()));
+    EXPECT_NE(text().find("CONFIG_CONTROL_DESIGN"), std::string::npos);
+    EXPECT_NE(text().find("CC_DESIGN_APPROVAL("), std::string::npos);
+}
+
+TEST_F(Guide, CollectsMessages) {
+    std::vector<std::string> messages;
+    collect_messages(messages);
+    std::string file =
+        "ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');"
+        "FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;\n#7=CARTESIAN_POINT('',#8);ENDSEC;END-ISO-10303-21;";
+    design = VeldP21Parser::read(file.data(), file.size(), "file");
+    ASSERT_FALSE(messages.empty());
+    EXPECT_EQ(messages[0].substr(0, 4), "#7: ");
+}
+
+}  // namespace
