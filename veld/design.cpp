@@ -198,14 +198,17 @@ private:
 
     void bind(VeldDomain* domain) {
         auto found = m_types.find(domain->name() ? domain->name() : "");
-        if (found == m_types.end()) return;
-        VeldType* type = found->second;
-        domain->type(type);
+        if (found != m_types.end()) domain->type(found->second);
+        VeldType* type = domain->type();
+        if (!type) return;
         // Aggregates belong to no schema; the first dictionary that describes one keeps it.
         if (type->schema_name() || !type->domain()) type->note_domain(domain);
         if (!domain->attributes()) return;
-        for (unsigned i = 0; i < domain->attributes()->size() && i < type->variables().size(); ++i)
-            if (VeldAttribute* attribute = domain->attributes()->get(i)) attribute->bind(type, i);
+        // Generic records hold what their supertypes declare too, before their own.
+        unsigned own = domain->attributes()->size(), all = static_cast<unsigned>(type->variables().size());
+        unsigned first = found == m_types.end() && all > own ? all - own : 0;
+        for (unsigned i = 0; i < own && first + i < all; ++i)
+            if (VeldAttribute* attribute = domain->attributes()->get(i)) attribute->bind(type, first + i);
     }
 
     void check(VeldDomain* domain) {
