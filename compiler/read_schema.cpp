@@ -267,8 +267,9 @@ private:
                     fault(attribute.place, "the accessor '" + name + "' would hide a member of the runtime's classes");
         for (const Select& select : m_schema.selects)
             for (const Type& member : select.members)
-                if (object_members.count("is_" + member.name) || object_members.count("_" + member.name))
-                    fault(select.place, "the accessors of '" + member.name + "' would hide the runtime's");
+                if (std::string name = accessor(member.name);
+                    object_members.count("is_" + name) || object_members.count("_" + name))
+                    fault(select.place, "the accessors of '" + name + "' would hide those of the runtime's classes");
     }
 
     // Enumeration constants share one scope with each other and with the classes.

@@ -24,7 +24,7 @@ public:
 
     VeldDataPtr data() { return m_data; }
     unsigned capacity() const noexcept { return m_capacity; }
-    bool is_provisional() const noexcept { return provisional(); }
+    bool is_provisional() const noexcept { return m_flags & flag_provisional; }
 
     // Elements that are pointers.
     void _add(void* value, VeldTypePtr& type);
@@ -54,8 +54,10 @@ protected:
     void put_pointer(void* value, unsigned index) noexcept;
     void put_enumerator(int value, unsigned index) noexcept;
 
-    bool provisional() const noexcept;
-    void filled() noexcept;  // somebody has put something in: no longer provisional
+    // Somebody has put something in: no longer provisional.
+    void filled() noexcept {
+        m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional);
+    }
 
     void* m_data = nullptr;
     unsigned m_count = 0;
@@ -172,6 +174,7 @@ protected:
 // VeldPtr classes. Which of add, addIfAbsent and insert there are depends on the kind; see the four classes below.
 template <class Self, class X, class Base> class VeldObjectsOf : public Base {
 public:
+    using veld_slots = Base;
     explicit VeldObjectsOf(unsigned capacity = 0) noexcept : Base(capacity) {}
 
     Self* put(X* value, unsigned index) {
@@ -275,6 +278,7 @@ public:
 // The same over enumeration values; -1 stands for none.
 template <class Self, class E, class Base> class VeldEnumsOf : public Base {
 public:
+    using veld_slots = Base;
     explicit VeldEnumsOf(unsigned capacity = 0) noexcept : Base(capacity) {}
 
     Self* put(E value, unsigned index) {

@@ -52,20 +52,31 @@ private:
     VeldTypePtr& classType() override;           \
     VELD_LOCAL static void veld_members(VeldType* type);
 
-// In an aggregate class over objects.
-#define VELD_AGGREGATE(A, X)                     \
-    VELD_ALLOCATION(A)                           \
-    explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
-    ~A() override;                               \
-    using veld_element = X;                      \
-    static VeldTypePtr& veld_element_type() { return X::veld_type(); }
+// An aggregate class: VELD_LIST(MY_API, ListOfmy_circle, my_circle). X is a class or an enumerated type.
+#define VELD_LIST(API, A, X) VELD_AGGREGATE_(API, A, X, List)
+#define VELD_SET(API, A, X) VELD_AGGREGATE_(API, A, X, Set)
+#define VELD_BAG(API, A, X) VELD_AGGREGATE_(API, A, X, Bag)
+#define VELD_ARRAY(API, A, X) VELD_AGGREGATE_(API, A, X, Array)
 
-// In an aggregate class over enumeration values.
-#define VELD_ENUM_AGGREGATE(A, E)                \
-    VELD_ALLOCATION(A)                           \
-    explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
-    ~A() override;                               \
-    static VeldTypePtr& veld_element_type() { return veldtype_##E; }
+#define VELD_AGGREGATE_(API, A, X, Kind)                                    \
+    class API A : public VeldAggregateBase<A, X>::Kind {                    \
+        VELD_ALLOCATION(A)                                                  \
+        explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
+        ~A() override;                                                      \
+        using veld_kind = Veld##Kind;                                       \
+        static VeldTypePtr& veld_element_type() { return veldtype_##X; }    \
+    };
+
+template <class A, class X, bool is_enumeration = std::is_enum_v<X>> struct VeldAggregateBase {
+    using List = VeldListOf<A, X>;
+    using Set = VeldSetOf<A, X>;
+    using Bag = VeldBagOf<A, X>;
+    using Array = VeldArrayOf<A, X>;
+};
+template <class A, class E> struct VeldAggregateBase<A, E, true> {
+    using List = VeldEnumListOf<A, E>;
+    using Set = VeldEnumSetOf<A, E>;
+};
 
 // What registration needs of each class.
 
@@ -147,11 +158,10 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
     VELD_REGISTER_CLASS_(X, name, veld_create, veld_init_##X, veld_object_part)                    \
     void X::veld_members([[maybe_unused]] VeldType* type)
 
-// Kind is List, Set, Bag or Array, Slots Ptr or Enum.
-#define VELD_REGISTER_AGGREGATE(A, name, Slots, Kind)                                              \
+#define VELD_REGISTER_AGGREGATE(A, name)                                                           \
     A::~A() {}                                                                                     \
     static void veld_init_##A(VeldTypePtr& type) {                                                 \
-        veld_describe_aggregate(type, veldtype_Veld##Kind, veldtype_Veld##Slots##Kind,             \
+        veld_describe_aggregate(type, A::veld_kind::veld_type(), A::veld_slots::veld_type(),       \
                                 A::veld_element_type());                                           \
     }                                                                                              \
     static A veld_prototype_##A;                                                                   \

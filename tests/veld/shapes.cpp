@@ -1,15 +1,15 @@
 #include "shapes.h"
 
 VELD_REGISTER_ENUMERATION(shp_colour, "colour", "shapes", "red", "green")
-VELD_REGISTER_AGGREGATE(ListOfshp_colour, "ListOfcolour", Enum, List)
+VELD_REGISTER_AGGREGATE(ListOfshp_colour, "ListOfcolour")
 
 VELD_REGISTER_ENTITY(shp_item, "item", "shapes") { type->variable(veldtype_VeldSTR, "name", &m_name); }
-VELD_REGISTER_AGGREGATE(SetOfshp_item, "SetOfitem", Ptr, Set)
+VELD_REGISTER_AGGREGATE(SetOfshp_item, "SetOfitem")
 
 VELD_REGISTER_ENTITY(shp_point, "point", "shapes") {
     type->variable(veldtype_ListOfDouble, "coordinates", &m_coordinates);
 }
-VELD_REGISTER_AGGREGATE(ListOfshp_point, "ListOfpoint", Ptr, List)
+VELD_REGISTER_AGGREGATE(ListOfshp_point, "ListOfpoint")
 
 VELD_REGISTER_ENTITY(shp_curve, "curve", "shapes") {
     type->variable(veldtype_shp_colour, "colour", &m_colour)->variable(veldtype_VeldBoolean, "closed", &m_closed);

@@ -21,9 +21,7 @@ extern VeldTypePtr veldtype_shp_item, veldtype_shp_point, veldtype_shp_curve, ve
 enum shp_colour : int { shp_colour_unset = -1, shp_colour_red, shp_colour_green };
 void veld_update_prim(VeldObject* owner, shp_colour* slot, shp_colour value);
 
-class ListOfshp_colour : public VeldEnumListOf<ListOfshp_colour, shp_colour> {
-    VELD_ENUM_AGGREGATE(ListOfshp_colour, shp_colour)
-};
+VELD_LIST(, ListOfshp_colour, shp_colour)
 
 class shp_item : public virtual VeldStructure {
     VELD_ENTITY(shp_item, VeldStructure)
@@ -35,9 +33,7 @@ private:
     char* m_name = nullptr;
 };
 
-class SetOfshp_item : public VeldSetOf<SetOfshp_item, shp_item> {
-    VELD_AGGREGATE(SetOfshp_item, shp_item)
-};
+VELD_SET(, SetOfshp_item, shp_item)
 
 class shp_point : public virtual shp_item {
     VELD_ENTITY(shp_point, shp_item)
@@ -49,9 +45,7 @@ private:
     ListOfDouble* m_coordinates = nullptr;
 };
 
-class ListOfshp_point : public VeldListOf<ListOfshp_point, shp_point> {
-    VELD_AGGREGATE(ListOfshp_point, shp_point)
-};
+VELD_LIST(, ListOfshp_point, shp_point)
 
 class shp_curve : public virtual shp_item {
     VELD_ENTITY(shp_curve, shp_item)

@@ -1,0 +1,241 @@
+#include "classes.h"
+
+#include <set>
+#include <sstream>
+
+namespace {
+
+std::string super_name(const Entity* super) { return super ? super->cpp() : "VeldStructure"; }
+
+std::vector<const Entity*> supertypes(const Entity& entity) {
+    return entity.supertypes.empty() ? std::vector<const Entity*>{nullptr} : entity.supertypes;
+}
+
+std::string header_of(const Definition& definition) {
+    return "meklib/" + definition.subject + '/' + definition.cpp() + ".h";
+}
+
+// What a header needs for a value of the type beyond its declaration: the constants of an enumeration.
+void add_header(std::set<std::string>& headers, const Type& declared) {
+    const Type& type = declared.stored();
+    if (type.kind == Type::named && type.definition->kind == Definition::enumeration)
+        headers.insert(header_of(*type.definition));
+    if (type.depth() > 1 && !type.innermost()) headers.insert("meklib/nested_values.h");
+}
+
+void write_includes(std::ostream& out, const std::set<std::string>& headers) {
+    for (const std::string& header : headers) out << "#include <" << header << ">\n";
+}
+
+void write_attribute(std::ostream& out, const Attribute& attribute) {
+    const Type& type = attribute.type.stored();
+    std::string name = accessor(attribute.name), field = "m_" + attribute.name, cpp = type.cpp();
+    std::string pointer = type.is_number() || cpp == "char*" ? cpp : cpp + '*';
+    bool is_text = type.kind == Type::text || type.kind == Type::binary;
+    bool is_enumeration = type.kind == Type::named && type.definition->kind == Definition::enumeration;
+
+    if (is_enumeration) pointer = cpp;
+    std::string get = field;
+    if (type.is_aggregate())
+        get = "veld_aggregate(this, " + field + ", " + type.descriptor() + ')';
+    else if (!type.is_number() && !is_text && !is_enumeration)
+        get = "veld_reference(this, " + field + ')';
+    std::string set = "veld_store(this, " + field + ", value)";
+    if (is_text)
+        set = "veld_update_prim(this, &" + field + ", value)";
+    else if (type.is_number() && (attribute.optional || attribute.redeclared))
+        set = "veld_store_optional(this, " + field + ", value)";
+
+    out << "    " << pointer << ' ' << name << "() { return " << get << "; }"
+        << (attribute.optional ? "  // optional\n" : "\n");
+    out << "    void " << name << '(' << (is_text ? "const char*" : pointer) << " value) { " << set << "; }\n";
+}
+
+void write_field(std::ostream& out, const Attribute& attribute) {
+    const Type& type = attribute.type.stored();
+    std::string cpp = type.cpp();
+    out << "    ";
+    if (type.kind == Type::named && type.definition->kind == Definition::enumeration)
+        out << cpp << " m_" << attribute.name << " = " << cpp << "_unset;\n";
+    else if (type.is_number())
+        out << cpp << " m_" << attribute.name << " = 0;\n";
+    else
+        out << cpp << (cpp == "char*" ? " m_" : "* m_") << attribute.name << " = nullptr;\n";
+}
+
+void write_class(std::ostream& out, const Entity& entity) {
+    std::set<std::string> headers;
+    for (const Entity* super : entity.supertypes) headers.insert(header_of(*super));
+    if (headers.empty()) headers = {"meklib/declarations.h", "veld/schema_class.h"};
+    for (const Attribute& attribute : entity.attributes) add_header(headers, attribute.type);
+    write_includes(out, headers);
+
+    const char* separator = " : ";
+    out << "\nclass MEKLIB_API " << entity.cpp();
+    for (const Entity* super : supertypes(entity)) {
+        out << separator << "public virtual " << super_name(super);
+        separator = ", ";
+    }
+    out << " {\n    VELD_ENTITY(" << entity.cpp();
+    for (const Entity* super : supertypes(entity)) out << ", " << super_name(super);
+    out << ")\n";
+    if (!entity.attributes.empty()) {
+        out << "public:\n";
+        for (const Attribute& attribute : entity.attributes) write_attribute(out, attribute);
+        out << "\nprivate:\n";
+        for (const Attribute& attribute : entity.attributes) write_field(out, attribute);
+    }
+    out << "};\n";
+}
+
+void write_class(std::ostream& out, const Select& select) {
+    std::set<std::string> headers = {"meklib/declarations.h", "veld/schema_class.h"};
+    for (const Type& member : select.members) add_header(headers, member);
+    write_includes(out, headers);
+
+    out << "\nclass MEKLIB_API " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(" << select.cpp()
+        << ")\npublic:\n";
+    int position = 0;
+    for (const Type& member : select.members) {
+        const Type& type = member.stored();
+        std::string name = accessor(member.name), cpp = type.cpp(), at = std::to_string(position++);
+        std::string get, value = cpp;
+        switch (type.kind) {
+            case Type::text:
+            case Type::binary: get = "text(" + at + ')', value = "const char*"; break;
+            case Type::real: get = "real(" + at + ')'; break;
+            case Type::integer: get = "integer(" + at + ')'; break;
+            case Type::boolean:
+            case Type::logical: get = "byte(" + at + ')'; break;
+            default:
+                if (type.kind == Type::named && type.definition->kind == Definition::enumeration) {
+                    get = "static_cast<" + cpp + ">(enumeration(" + at + "))";
+                } else {
+                    get = "reference<" + cpp + ">(" + at + ", " + type.descriptor() + ')';
+                    value = cpp += '*';
+                }
+        }
+        out << "    char is_" << name << "() { return holds(" << at << "); }\n";
+        out << "    " << cpp << " _" << name << "() { return " << get << "; }\n";
+        out << "    void _" << name << '(' << value << " value) { put(" << at << ", value); }\n";
+    }
+    out << "};\n";
+}
+
+void write_class(std::ostream& out, const Enumeration& enumeration, bool has_aggregates) {
+    write_includes(out, {"meklib/declarations.h"});
+    if (has_aggregates) write_includes(out, {"veld/schema_class.h"});
+    out << "\nenum " << enumeration.cpp() << " : int {\n    " << enumeration.cpp() << "_unset = -1,\n";
+    for (const std::string& item : enumeration.items) out << "    " << enumeration.cpp() << '_' << item << ",\n";
+    out << "};\nMEKLIB_API void veld_update_prim(VeldObject* owner, " << enumeration.cpp() << "* slot, "
+        << enumeration.cpp() << " value);\n";
+}
+
+void write_aggregate(std::ostream& out, const Type& aggregate) {
+    static const char* const macros[] = {"LIST", "SET", "BAG", "ARRAY"};
+    out << "VELD_" << macros[aggregate.kind - Type::list] << "(MEKLIB_API, " << aggregate.cpp() << ", "
+        << aggregate.element->cpp() << ")\n";
+}
+
+// Lines of `type->variable(...)->variable(...)`, a type's attributes or members.
+void write_variables(std::ostream& out, const std::vector<std::string>& variables) {
+    if (variables.empty()) {
+        out << " {}\n";
+        return;
+    }
+    const char* start = " {\n    type->variable(";
+    for (const std::string& variable : variables) {
+        out << start << variable << ')';
+        start = "\n        ->variable(";
+    }
+    out << ";\n}\n";
+}
+
+}  // namespace
+
+std::string ClassFile::header() const { return header_of(*definition); }
+
+std::string ClassFile::source() const { return definition->subject + '/' + definition->cpp() + ".cpp"; }
+
+std::string ClassFile::header_text() const {
+    std::ostringstream out;
+    out << "#pragma once\n\n";
+    switch (definition->kind) {
+        case Definition::entity: write_class(out, static_cast<const Entity&>(*definition)); break;
+        case Definition::select: write_class(out, static_cast<const Select&>(*definition)); break;
+        default: write_class(out, static_cast<const Enumeration&>(*definition), !aggregates.empty());
+    }
+    if (!aggregates.empty()) out << '\n';
+    for (const Type* aggregate : aggregates) write_aggregate(out, *aggregate);
+    return out.str();
+}
+
+std::string ClassFile::source_text(const Schema& schema) const {
+    std::ostringstream out;
+    std::string names = '(' + definition->cpp() + ", \"" + definition->name + "\", \"" + schema.name + '"';
+    std::vector<std::string> variables;
+    out << "#include <" << header() << ">\n\n";
+    if (definition->kind == Definition::entity) {
+        auto& entity = static_cast<const Entity&>(*definition);
+        if (entity.combination) {
+            out << "VELD_REGISTER_COMPLEX" << names << ")\n";
+        } else {
+            for (const Attribute& attribute : entity.attributes)
+                variables.push_back(attribute.type.descriptor() + ", \"" + attribute.name + "\", &m_" + attribute.name);
+            out << "VELD_REGISTER_ENTITY" << names << ')';
+            write_variables(out, variables);
+        }
+    } else if (definition->kind == Definition::select) {
+        for (const Type& member : static_cast<const Select&>(*definition).members)
+            variables.push_back(member.descriptor() + ", \"_" + member.name + "\", nullptr");
+        out << "VELD_REGISTER_SELECT" << names << ')';
+        write_variables(out, variables);
+    } else {
+        out << "VELD_REGISTER_ENUMERATION" << names;
+        for (const std::string& item : static_cast<const Enumeration&>(*definition).items) out << ", \"" << item << '"';
+        out << ")\n";
+    }
+    for (const Type* aggregate : aggregates)
+        out << "VELD_REGISTER_AGGREGATE(" << aggregate->cpp() << ", \"" << aggregate->domain() << "\")\n";
+    return out.str();
+}
+
+std::vector<ClassFile> class_files(const Schema& schema) {
+    std::vector<ClassFile> files;
+    for (const Class& type : schema.classes())
+        if (type.aggregate)
+            files.back().aggregates.push_back(type.aggregate);
+        else
+            files.push_back({type.definition, {}});
+    return files;
+}
+
+static std::string class_name(const Class& type) {
+    return type.aggregate ? type.aggregate->cpp() : type.definition->cpp();
+}
+
+std::string declarations_text(const Schema& schema, const std::string& state) {
+    std::ostringstream out;
+    out << "// Declares every type of the schema and defines none.\n"
+        << "// State " << state << ": changes with any class, so that a build notices.\n"
+        << "#pragma once\n\n#include <meklib/api.h>\n#include <veld/api.h>\n\n";
+    for (const Class& type : schema.classes()) {
+        bool enumeration = !type.aggregate && type.definition->kind == Definition::enumeration;
+        out << (enumeration ? "enum " : "class ") << class_name(type) << (enumeration ? " : int;\n" : ";\n");
+    }
+    out << '\n';
+    for (const Class& type : schema.classes()) out << "extern MEKLIB_API VeldTypePtr veldtype_" << class_name(type) << ";\n";
+    return out.str();
+}
+
+std::string force_load_text(const Schema& schema) {
+    std::ostringstream out;
+    out << "#include \"frame.h\"\n\n#include <meklib/declarations.h>\n#include <meklib/nested_values.h>\n\n"
+        << "static VeldTypePtr* const types[] = {\n";
+    for (const Class& type : schema.classes()) out << "    &veldtype_" << class_name(type) << ",\n";
+    for (const char* name : {"ListOfListOfInteger", "SetOfListOfInteger", "ArrayOfArrayOfDouble", "ListOfListOfDouble",
+                             "ArrayOfArrayOfArrayOfDouble", "ListOfListOfListOfDouble"})
+        out << "    &veldtype_" << name << ",\n";
+    out << "};\n\nvoid meklib_force_load_all() {\n    for (VeldTypePtr* type : types) (*type)->force_load();\n}\n";
+    return out.str();
+}
