@@ -60,6 +60,8 @@ public:
     const char* (*p21_write_name)(VeldDomain* domain, VeldObject* object) = nullptr;
     // The attributes that a record read under this name holds.
     ListOfVeldAttribute* (*p21_read_attributes)(VeldDomain* domain, VeldObject* object, const char* name) = nullptr;
+    // The REALs that the entity inherits hold whole numbers here, which exchange files write without a point.
+    bool p21_whole_numbers = false;
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return veldtype_VeldDomain; }

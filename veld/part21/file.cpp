@@ -1,0 +1,129 @@
+#include <veld/part21/file.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#if !defined(_WIN32)
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#endif
+
+namespace fs = std::filesystem;
+
+namespace p21 {
+
+Contents::Contents(const char* path) {
+#if !defined(_WIN32)
+    int file = open(path, O_RDONLY | O_CLOEXEC);
+    if (file < 0) return;
+    struct stat status;
+    if (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0) {
+        auto size = static_cast<std::size_t>(status.st_size);
+        void* mapped = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+        if (mapped != MAP_FAILED) {
+            madvise(mapped, size, MADV_SEQUENTIAL);
+            m_mapped = size;
+            m_text = {static_cast<char*>(mapped), static_cast<char*>(mapped) + size};
+            m_open = true;
+        }
+    }
+    close(file);
+    if (m_open) return;
+#endif
+    std::FILE* stream = std::fopen(path, "rb");
+    if (!stream) return;
+    char block[1 << 16];
+    while (std::size_t size = std::fread(block, 1, sizeof block, stream)) m_read.append(block, size);
+    m_open = !std::ferror(stream);
+    std::fclose(stream);
+    m_text = {m_read.data(), m_read.data() + m_read.size()};
+}
+
+Contents::~Contents() {
+#if !defined(_WIN32)
+    if (m_mapped) munmap(const_cast<char*>(m_text.begin), m_mapped);
+#endif
+}
+
+static constexpr std::size_t buffer_size = std::size_t{1} << 18;
+
+Output::Output(const char* path) : m_path(path), m_buffer(new char[buffer_size]) {
+    m_next = m_buffer.get();
+    m_end = m_next + buffer_size;
+    std::error_code ignored;
+    fs::path target = fs::weakly_canonical(path, ignored);
+    if (!ignored && !target.empty()) m_path = target.string();
+    fs::file_status status = fs::status(m_path, ignored);
+    if (fs::is_directory(status)) {
+        m_problem = "it is a folder";
+        return;
+    }
+    if (fs::exists(status) && !fs::is_regular_file(status)) {
+        m_file = std::fopen(m_path.c_str(), "wb");
+    } else {
+        for (int i = 0; i < 100 && !m_file; ++i) {
+            m_temporary = m_path + ".part" + (i ? std::to_string(i) : "");
+            m_file = std::fopen(m_temporary.c_str(), "wbx");
+            if (!m_file && errno != EEXIST) break;
+        }
+        if (m_file && fs::exists(status)) fs::permissions(m_temporary, status.permissions(), ignored);
+    }
+    if (!m_file) {
+        m_temporary.clear();
+        fail("it can not be opened");
+    } else {
+        std::setvbuf(m_file, nullptr, _IONBF, 0);
+    }
+}
+
+Output::~Output() {
+    if (m_file) std::fclose(m_file);
+    std::error_code ignored;
+    if (!m_temporary.empty()) fs::remove(m_temporary, ignored);
+}
+
+void Output::fail(const char* what) {
+    if (!m_problem.empty()) return;
+    m_problem = what;
+    if (errno) m_problem = m_problem + " (" + std::strerror(errno) + ")";
+}
+
+void Output::flush() {
+    auto size = static_cast<std::size_t>(m_next - m_buffer.get());
+    m_next = m_buffer.get();
+    if (!m_problem.empty() || !size) return;
+    errno = 0;
+    if (std::fwrite(m_buffer.get(), 1, size, m_file) != size) fail("writing failed");
+}
+
+void Output::put(const char* text, std::size_t size) {
+    while (size) {
+        std::size_t part = size < most_at_once ? size : most_at_once;
+        char* out = room(part);
+        std::memcpy(out, text, part);
+        written(out + part);
+        text += part;
+        size -= part;
+    }
+}
+
+bool Output::complete() {
+    flush();
+    errno = 0;
+    if (m_file && std::fclose(m_file) != 0) fail("writing failed");
+    m_file = nullptr;
+    if (!m_problem.empty()) return false;
+    if (m_temporary.empty()) return true;
+    std::error_code error;
+    fs::rename(m_temporary, m_path, error);
+    if (error) {
+        m_problem = "it can not be replaced (" + error.message() + ")";
+        return false;
+    }
+    m_temporary.clear();
+    return true;
+}
+
+}  // namespace p21

@@ -1,0 +1,70 @@
+// Files as the reader and the writer need them.
+#pragma once
+
+#include <veld/part21/scan.h>
+
+#include <cstdio>
+#include <memory>
+#include <string>
+
+namespace p21 {
+
+// A file's bytes in memory: mapped where that works, read where it doesn't.
+class Contents {
+public:
+    explicit Contents(const char* path);
+    ~Contents();
+    Contents(const Contents&) = delete;
+    Contents& operator=(const Contents&) = delete;
+
+    bool is_open() const { return m_open; }
+    Span text() const { return m_text; }
+
+private:
+    bool m_open = false;
+    Span m_text;
+    std::size_t m_mapped = 0;
+    std::string m_read;
+};
+
+// Text on its way to a file. It grows beside the target and takes its place when complete.
+class Output {
+public:
+    explicit Output(const char* path);
+    ~Output();  // removes what was not completed
+    Output(const Output&) = delete;
+    Output& operator=(const Output&) = delete;
+
+    // Room for that many bytes, at most `most_at_once`; what was written there counts once `written` says so.
+    static constexpr std::size_t most_at_once = 4096;
+    char* room(std::size_t size) {
+        if (static_cast<std::size_t>(m_end - m_next) < size) flush();
+        return m_next;
+    }
+    void written(char* end) { m_next = end; }
+    void put(const char* text, std::size_t size);
+    void put(const char* text) { put(text, std::strlen(text)); }
+    void put(char c) {
+        char* out = room(1);
+        *out = c;
+        written(out + 1);
+    }
+
+    // Makes the file what was written. False when anything went wrong since the beginning.
+    bool complete();
+    const std::string& problem() const { return m_problem; }
+
+private:
+    void flush();
+    void fail(const char* what);
+
+    std::string m_path;       // the target itself, where the given path is a link to it
+    std::string m_temporary;  // empty: written directly, as to a device
+    std::FILE* m_file = nullptr;
+    std::string m_problem;
+    std::unique_ptr<char[]> m_buffer;
+    char* m_next;
+    char* m_end;
+};
+
+}  // namespace p21

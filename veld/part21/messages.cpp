@@ -1,0 +1,54 @@
+#include <veld/part21/messages.h>
+
+#include <algorithm>
+#include <cstdio>
+
+namespace p21 {
+
+Messages::~Messages() {
+    for (auto& [format, kind] : m_kinds) {
+        if (kind.count <= shown) continue;
+        std::string text = "And " + std::to_string(kind.count - shown) + " more of this kind, the last: " + kind.last;
+        veld_send({kind.severity, text.c_str(), m_file, 0, 0});
+    }
+}
+
+void Messages::error(std::uint64_t instance, const char* place, const char* format, ...) {
+    ++m_report.errors;
+    std::va_list arguments;
+    va_start(arguments, format);
+    send(VeldSeverity::error, instance, place, format, arguments);
+    va_end(arguments);
+}
+
+void Messages::warning(std::uint64_t instance, const char* place, const char* format, ...) {
+    ++m_report.warnings;
+    std::va_list arguments;
+    va_start(arguments, format);
+    send(VeldSeverity::warning, instance, place, format, arguments);
+    va_end(arguments);
+}
+
+void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
+                    std::va_list arguments) {
+    Kind& kind = m_kinds[format];
+    kind.severity = severity;
+    char text[500];
+    std::vsnprintf(text, sizeof text, format, arguments);
+    if (++kind.count <= shown)
+        veld_send({severity, text, m_file, place ? line_of(place) : 0, instance});
+    else
+        kind.last = (instance ? "#" + std::to_string(instance) + ": " : "") + text;
+}
+
+std::uint64_t Messages::line_of(const char* place) {
+    if (place < m_line_start) {
+        m_line_start = m_text.begin;
+        m_line = 1;
+    }
+    m_line += static_cast<std::uint64_t>(std::count(m_line_start, place, '\n'));
+    m_line_start = place;
+    return m_line;
+}
+
+}  // namespace p21

@@ -1,0 +1,48 @@
+// Messages about one exchange file.
+#pragma once
+
+#include <veld/message.h>
+#include <veld/part21.h>
+#include <veld/part21/scan.h>
+
+#include <cstdarg>
+#include <map>
+#include <string>
+
+namespace p21 {
+
+// Sends the first messages of each kind, and a sum of the others at the end; the report counts all of them.
+class Messages {
+public:
+    Messages(const char* file, VeldP21Report& report, Span text = {})
+        : m_file(file), m_report(report), m_text(text), m_line_start(text.begin) {}
+    ~Messages();
+    Messages(const Messages&) = delete;
+    Messages& operator=(const Messages&) = delete;
+
+    // A message's kind is its format. The place is where in the text it happened, or null.
+    void error(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
+    void warning(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
+
+    VeldP21Report& report() { return m_report; }
+
+private:
+    struct Kind {
+        VeldSeverity severity;
+        std::uint64_t count = 0;
+        std::string last;
+    };
+    void send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format, std::va_list arguments);
+    std::uint64_t line_of(const char* place);
+
+    static constexpr std::uint64_t shown = 20;
+
+    const char* m_file;
+    VeldP21Report& m_report;
+    Span m_text;
+    const char* m_line_start;  // of the last line that was asked for
+    std::uint64_t m_line = 1;
+    std::map<const char*, Kind> m_kinds;
+};
+
+}  // namespace p21

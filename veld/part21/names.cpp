@@ -1,0 +1,177 @@
+#include <veld/part21/names.h>
+
+#include <veld/text.h>
+
+#include <algorithm>
+#include <tuple>
+
+namespace p21 {
+
+namespace {
+
+std::string lower(std::string name) {
+    for (char& c : name)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    return name;
+}
+
+bool contains(const std::vector<const VeldType*>& types, const VeldType* type) {
+    return std::find(types.begin(), types.end(), type) != types.end();
+}
+
+void add_entities(const VeldType* type, std::vector<const VeldType*>& entities) {
+    if (type == veldtype_VeldStructure.raw() || contains(entities, type)) return;
+    for (VeldTypePtr* super : type->supers()) add_entities(super->operator->(), entities);
+    if (!type->is_complex()) entities.push_back(type);
+}
+
+// Looks for a member in a select, then in the selects among its members, and so on. `fit` tells how well a member
+// fits: the lower the better, `absent` not at all.
+template <class Fit> Path nearest_member(VeldType* select, Fit fit) {
+    struct Place {
+        VeldType* select;
+        std::size_t outer;
+        unsigned member;
+    };
+    std::vector<Place> places{{select, 0, 0}};
+    for (std::size_t level = 0, level_end = 1; level < level_end;) {
+        unsigned best = VeldType::absent;
+        Place found{};
+        for (std::size_t i = level; i < level_end; ++i) {
+            VeldType* of = places[i].select;
+            for (unsigned member = 0; member < of->variables().size(); ++member) {
+                VeldType* type = of->variables()[member].type->operator->();
+                unsigned value = fit(of->variables()[member], type);
+                if (value < best) {
+                    best = value;
+                    found = {of, i, member};
+                }
+                auto known = [type](const Place& place) { return place.select == type; };
+                if (type->kind() == VeldKind::select && std::none_of(places.begin(), places.end(), known))
+                    places.push_back({type, i, member});
+            }
+        }
+        if (best != VeldType::absent) {
+            Path path;
+            path.steps.push_back({found.select, found.member});
+            for (std::size_t i = found.outer; i; i = places[i].outer)
+                path.steps.push_back({places[places[i].outer].select, places[i].member});
+            std::reverse(path.steps.begin(), path.steps.end());
+            return path;
+        }
+        level = level_end;
+        level_end = places.size();
+    }
+    return {};
+}
+
+}  // namespace
+
+std::vector<const VeldType*> entities_of(const VeldType* type) {
+    std::vector<const VeldType*> entities;
+    add_entities(type, entities);
+    return entities;
+}
+
+VeldType* Names::entity(const std::string& keyword) const {
+    for (VeldDesign* schema : m_schemas) {
+        VeldDomain* domain = schema->findDomain(keyword.c_str());
+        VeldType* type = domain ? domain->type() : nullptr;
+        if (type && type->kind() == VeldKind::object && !type->is_complex()) return type;
+        const char* other = schema->aliases() ? schema->aliases()->get(keyword.c_str()) : nullptr;
+        domain = other ? schema->findDomain(other) : nullptr;
+        type = domain ? domain->type() : nullptr;
+        if (type && type->kind() == VeldKind::object && !type->is_complex()) return type;
+    }
+    return nullptr;
+}
+
+VeldType* Names::combination(const std::vector<VeldType*>& entities) {
+    // Real records combine some ten entities, in some ten ways a file.
+    constexpr std::size_t most_entities = 100, most_searches = 1000;
+    if (entities.size() > most_entities) return nullptr;
+    auto [known, added] = m_combinations.emplace(entities, nullptr);
+    if (!added) return known->second;
+    std::vector<VeldType*> leaves;
+    for (VeldType* type : entities) {
+        auto below = [type](const VeldType* other) { return other != type && other->is_a(type); };
+        if (std::none_of(entities.begin(), entities.end(), below) &&
+            std::find(leaves.begin(), leaves.end(), type) == leaves.end())
+            leaves.push_back(type);
+    }
+    if (leaves.size() == 1) return known->second = leaves.front();
+    for (VeldDesign* schema : m_schemas)
+        for (VeldType* type : schema->state().complexes) {
+            auto is_leaf = [&leaves](VeldTypePtr* super) {
+                return std::find(leaves.begin(), leaves.end(), super->raw()) != leaves.end();
+            };
+            if (type->supers().size() == leaves.size() && std::all_of(type->supers().begin(), type->supers().end(), is_leaf))
+                return known->second = type;
+        }
+    return known->second = m_searches++ < most_searches ? best_fit(entities) : nullptr;
+}
+
+VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
+    VeldType* best = nullptr;
+    std::tuple<std::size_t, std::size_t> best_score;  // entities of the record that it holds, and of the priority list
+    auto consider = [&](VeldType* type, const std::vector<VeldType*>& priority) {
+        std::size_t held = 0, prior = 0;
+        for (const VeldType* entity : entities_of(type)) {
+            // Nor may it hold what the record is not.
+            auto is_one = [entity](const VeldType* other) { return other->is_a(entity); };
+            if (std::none_of(entities.begin(), entities.end(), is_one)) return;
+            held += std::find(entities.begin(), entities.end(), entity) != entities.end();
+            prior += std::find(priority.begin(), priority.end(), entity) != priority.end();
+        }
+        std::tuple score(held, prior);
+        if (!best || score > best_score) {
+            best = type;
+            best_score = score;
+        }
+    };
+    for (VeldDesign* schema : m_schemas)
+        for (VeldType* type : schema->state().complexes) consider(type, schema->state().fit_priority);
+    for (VeldType* type : entities)
+        for (VeldDesign* schema : m_schemas) consider(type, schema->state().fit_priority);
+    return best;
+}
+
+Path Names::member_for(VeldType* select, const VeldType* of) {
+    return nearest_member(select, [of](const VeldVariable&, const VeldType* type) {
+        return type->kind() == VeldKind::object ? of->distance(type) : VeldType::absent;
+    });
+}
+
+Path Names::member_for(VeldType* select, const std::string& keyword) const {
+    Path path;
+    for (std::string name = lower(keyword); path.steps.empty();) {
+        path = nearest_member(select, [&name](const VeldVariable& member, const VeldType* type) {
+            return type->kind() != VeldKind::object && name == member.name + 1 ? 0 : VeldType::absent;
+        });
+        const char* base = path.steps.empty() ? declared_on(name) : nullptr;
+        if (!base) break;
+        name = base;
+        path.renamed = true;
+    }
+    return path;
+}
+
+const char* Names::declared_on(const std::string& name) const {
+    for (VeldDesign* schema : m_schemas) {
+        auto& types = schema->state().defined_types;
+        auto found = types.find(name);
+        if (found != types.end() && !found->second.declared_on.empty()) return found->second.declared_on.c_str();
+    }
+    return nullptr;
+}
+
+bool Names::is_declared_on(const char* name, const char* base) const {
+    for (std::string type = lower(name); type != base;) {
+        const char* next = declared_on(type);
+        if (!next) return false;
+        type = next;
+    }
+    return true;
+}
+
+}  // namespace p21

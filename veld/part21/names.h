@@ -1,0 +1,54 @@
+// What the entity and type names of an exchange file mean to the schemas of a design.
+#pragma once
+
+#include <veld/store.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace p21 {
+
+// A member of a select, and those of the selects around it that lead there.
+struct Path {
+    struct Step {
+        VeldType* select;
+        unsigned member;
+        VeldType* type() const { return select->variables()[member].type->operator->(); }
+    };
+    std::vector<Step> steps;  // the outermost select first; none when nothing fits
+    bool renamed = false;     // the member is that of a type on which the named one is declared
+};
+
+class Names {
+public:
+    explicit Names(VeldDesign* design) : m_schemas(design->schemas()) {}
+
+    // The entity that the keyword names, by its own name, its short one or another that some protocol gives it.
+    VeldType* entity(const std::string& keyword) const;
+
+    // The class for a combined record with these entities: its own, or the one that holds most of them. Null when
+    // there is none.
+    VeldType* combination(const std::vector<VeldType*>& entities);
+
+    // The member for an object: nearest to its class, in as few selects as possible.
+    static Path member_for(VeldType* select, const VeldType* of);
+    // The member for a value of the type that the keyword names.
+    Path member_for(VeldType* select, const std::string& keyword) const;
+
+    // Whether the type named first is the second one, or declared on it.
+    bool is_declared_on(const char* name, const char* base) const;
+
+private:
+    VeldType* best_fit(const std::vector<VeldType*>& entities) const;
+    const char* declared_on(const std::string& name) const;
+
+    const std::vector<VeldDesign*>& m_schemas;
+    std::map<std::vector<VeldType*>, VeldType*> m_combinations;
+    std::size_t m_searches = 0;
+};
+
+// The entities whose partial records an object of the type has, itself included unless it is a combined class.
+std::vector<const VeldType*> entities_of(const VeldType* type);
+
+}  // namespace p21

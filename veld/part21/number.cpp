@@ -1,0 +1,172 @@
+#include <veld/part21/number.h>
+
+#include <veld/part21/scan.h>
+
+#include <charconv>
+#include <climits>
+#include <cmath>
+
+namespace p21 {
+
+namespace {
+
+constexpr double powers[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                             1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+constexpr int largest_exact_power = 22;
+constexpr std::uint64_t exact_integers = std::uint64_t{1} << 53;
+
+constexpr int sure_digits = 15;  // two decimals of so many digits are never the same double
+
+char* copy(char* out, const char* text, int length) {
+    std::memcpy(out, text, static_cast<std::size_t>(length));
+    return out + length;
+}
+
+char* zeros(char* out, int count) {
+    std::memset(out, '0', static_cast<std::size_t>(count));
+    return out + count;
+}
+
+// 0.digits times ten to the power of `point`, the shorter way of the two.
+char* write_decimal(char* out, const char* digits, int count, int point) {
+    int fixed = point <= 0 ? 2 - point + count : (point > count ? point : count) + 1;
+    int exponent = point - 1;
+    int exponent_length = exponent > 99 || exponent < -99 ? 5 : 4;
+    if (fixed > count + 1 + exponent_length) {
+        *out++ = digits[0];
+        *out++ = '.';
+        out = copy(out, digits + 1, count - 1);
+        *out++ = 'E';
+        *out++ = exponent < 0 ? '-' : '+';
+        unsigned size = static_cast<unsigned>(exponent < 0 ? -exponent : exponent);
+        if (size > 99) *out++ = static_cast<char>('0' + size / 100);
+        *out++ = static_cast<char>('0' + size / 10 % 10);
+        *out++ = static_cast<char>('0' + size % 10);
+        return out;
+    }
+    if (point <= 0) {
+        *out++ = '0';
+        *out++ = '.';
+        return copy(zeros(out, -point), digits, count);
+    }
+    if (point >= count) {
+        out = zeros(copy(out, digits, count), point - count);
+        *out++ = '.';
+        return out;
+    }
+    out = copy(out, digits, point);
+    *out++ = '.';
+    return copy(out, digits + point, count - point);
+}
+
+}  // namespace
+
+bool read_real(const char*& p, double& value) {
+    const char* first = p;
+    bool negative = *p == '-';
+    if (negative || *p == '+') ++p;
+    const char* digits = p;
+    std::uint64_t mantissa = 0;
+    while (is_digit(*p)) mantissa = mantissa * 10 + static_cast<unsigned>(*p++ - '0');
+    auto length = p - digits;
+    int exponent = 0;
+    if (*p == '.') {
+        const char* fraction = ++p;
+        while (is_digit(*p)) mantissa = mantissa * 10 + static_cast<unsigned>(*p++ - '0');
+        length += p - fraction;
+        exponent = static_cast<int>(fraction - p);
+    }
+    if (length == 0) return false;
+    if ((*p | 0x20) == 'e') {
+        const char* sign = ++p;
+        if (*p == '-' || *p == '+') ++p;
+        if (!is_digit(*p)) return false;
+        int written = 0;
+        for (; is_digit(*p); ++p)
+            if (written < 100000) written = written * 10 + (*p - '0');
+        exponent += *sign == '-' ? -written : written;
+    }
+    // Both the digits and the power of ten are exact doubles, so one operation rounds correctly.
+    if (length < 20 && mantissa < exact_integers && exponent >= -largest_exact_power && exponent <= largest_exact_power) {
+        auto exact = static_cast<double>(mantissa);
+        exact = exponent < 0 ? exact / powers[-exponent] : exact * powers[exponent];
+        value = negative ? -exact : exact;
+        return true;
+    }
+    if (*first == '+') ++first;
+    double parsed = 0;
+    if (std::from_chars(first, p, parsed).ec != std::errc()) {
+        if (exponent > 0 || -exponent < length) return false;
+        parsed = negative ? -0.0 : 0.0;  // smaller than any
+    }
+    value = parsed;
+    return true;
+}
+
+bool read_integer(const char*& p, int& value) {
+    const char* first = p;
+    bool negative = *p == '-';
+    if (negative || *p == '+') ++p;
+    const char* digits = p;
+    std::int64_t size = 0;
+    for (; is_digit(*p); ++p)
+        if (size <= INT_MAX) size = size * 10 + (*p - '0');
+    if (p == digits) return false;
+    if (*p == '.' || (*p | 0x20) == 'e') {
+        p = first;
+        double real;
+        if (!read_real(p, real) || !(real >= INT_MIN && real <= INT_MAX) || real != std::floor(real)) return false;
+        value = static_cast<int>(real);
+        return true;
+    }
+    if (negative) size = -size;
+    if (size < INT_MIN || size > INT_MAX) return false;
+    value = static_cast<int>(size);
+    return true;
+}
+
+char* write_integer(char* out, std::uint64_t value) { return std::to_chars(out, out + longest_number, value).ptr; }
+
+char* write_real(char* out, double value) {
+    if (std::signbit(value)) {
+        *out++ = '-';
+        value = -value;
+    }
+    if (value == 0) return copy(out, "0.", 2);
+    char digits[longest_number];
+    // Most numbers were typed or rounded by somebody: scaled up to 15 digits they are whole. As no other decimal of
+    // so many digits is the same double, it is the shortest.
+    if (value >= 1e-8 && value < 1e15) {
+        int places = sure_digits;
+        if (value >= 1)
+            for (int i = 1; --places && value >= powers[i]; ++i) {}
+        else
+            while (places < largest_exact_power && value * powers[places] < powers[sure_digits - 1]) ++places;
+        auto scaled = static_cast<std::uint64_t>(value * powers[places] + 0.5);
+        if (static_cast<double>(scaled) / powers[places] == value) {
+            int count = static_cast<int>(std::to_chars(digits, digits + sizeof digits, scaled).ptr - digits);
+            int point = count - places;
+            while (digits[count - 1] == '0') --count;
+            return write_decimal(out, digits, count, point);
+        }
+    }
+    char text[longest_number];
+    char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::scientific).ptr;
+    char* exponent = text;
+    int count = 0;
+    for (; *exponent != 'e'; ++exponent)
+        if (*exponent != '.') digits[count++] = *exponent;
+    int power = 0;
+    std::from_chars(exponent[1] == '+' ? exponent + 2 : exponent + 1, end, power);
+    return write_decimal(out, digits, count, power + 1);
+}
+
+char* write_whole(char* out, double value) {
+    if (value == std::floor(value) && std::fabs(value) < 1e18) {
+        auto whole = static_cast<std::int64_t>(value);
+        return std::to_chars(out, out + longest_number, whole).ptr;
+    }
+    return write_real(out, value);
+}
+
+}  // namespace p21

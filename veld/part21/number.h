@@ -1,0 +1,22 @@
+// Numbers as exchange files write them.
+#pragma once
+
+#include <cstdint>
+
+namespace p21 {
+
+// The number at p, with or without a point; p moves past it. False when there is none or no double can hold it.
+bool read_real(const char*& p, double& value);
+
+// The same for whole numbers, which may end in a point and zeros. False also for those beyond an int.
+bool read_integer(const char*& p, int& value);
+
+inline constexpr int longest_number = 32;
+
+// The shortest text that reads back to the same value, with a point; returns its end. The value must be finite.
+char* write_real(char* out, double value);
+// Without a point when it is a whole number.
+char* write_whole(char* out, double value);
+char* write_integer(char* out, std::uint64_t value);
+
+}  // namespace p21

@@ -1,0 +1,145 @@
+// Reads an exchange file in two passes over its text. The first finds the records and makes an object for each, the
+// second fills in their values. So every reference finds its target, whatever the order of the records.
+#pragma once
+
+#include <veld/aggregate.h>
+#include <veld/union.h>
+#include <veld/part21/messages.h>
+#include <veld/part21/names.h>
+#include <veld/part21/targets.h>
+
+#include <unordered_map>
+
+class VeldP21Reader {
+public:
+    VeldP21Reader(p21::Span text, const char* name, VeldP21Report& report);
+
+    VeldDesign* read();
+
+private:
+    using Span = p21::Span;
+    using Target = p21::Target;
+
+    static constexpr unsigned no_class = ~0u;
+
+    // How values of a type are read.
+    struct Shape {
+        VeldType* type;
+        VeldKind kind;
+        Shape* element = nullptr;  // of an aggregate
+        // For each class of the file: where the part that a reference to its objects designates lies in them.
+        std::vector<unsigned> parts;
+        // A select's members, for each class of the file and for the types that values name.
+        std::vector<std::unique_ptr<p21::Path>> members;
+        std::unordered_map<std::string, p21::Path> typed;
+    };
+    struct Field {
+        const VeldField* field;
+        Shape* shape;
+        unsigned offset;
+        char untouched;  // what is written for the field while nobody has set it: '$', '*' or neither
+        bool can_be_absent;
+    };
+    // A class of which the file has objects.
+    struct Class {
+        VeldType* type;
+        VeldDomain* domain;
+        unsigned object;     // where the VeldObject part lies
+        std::vector<Field> fields;
+        bool hooked = false;  // its domain has a say in how records are read or named
+    };
+    struct Record {
+        std::uint64_t number;
+        Target target;
+        const char* text;  // its keyword, or the parenthesis of a combined record
+    };
+
+    // First pass.
+    bool find_header();
+    bool choose_schemas();
+    void find_records();
+    void find_record();
+    Target make_object(std::uint64_t number, const char* text, const char* end);
+    Target make_combined(const char* text);
+    Target make_text_record(Span text);
+    VeldTextRecord* text_record(Span text);
+    const char* statement_end(const char* p);
+    unsigned class_of_keyword(Span keyword);
+    unsigned class_of(VeldType* type);
+
+    // Second pass.
+    void read_headers();
+    void read_record(const Record& record);
+    const char* read_values(const char* p, const std::vector<Field>& fields, std::size_t first, std::size_t count);
+    const char* read_field(const Field& field, const char* p);
+    void read_combined(const char* p, Class& of);
+    void read_by_hook(const char* p, Class& of, Span keyword);
+    void keep_keyword(const Class& of, Span keyword);
+    void keep_field(const Field& field, const char* begin, const char* end);
+
+    // Each leaves false, with a message where one is due, when the text at p is no such value.
+    bool read_value(Shape& shape, const char*& p, void* slot);
+    bool read_text(const char*& p, char*& slot);
+    bool read_binary(const char*& p, char*& slot);
+    bool read_logical(const char*& p, char& slot, bool unknown_allowed);
+    bool read_enumerator(const Shape& shape, const char*& p, int& slot);
+    bool read_reference(Shape& shape, const char*& p, void*& slot);
+    bool read_select(Shape& shape, const char*& p, void*& slot);
+    bool read_aggregate(Shape& shape, const char*& p, void*& slot);
+    bool read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate);
+    template <class T, class Read> bool read_simple_elements(const char*& p, VeldAggregate* aggregate, Read read);
+    void fill(VeldAggregate* aggregate, const void* elements, std::size_t count, std::size_t element_size);
+
+    Target target_at(const char*& p);
+    unsigned part_for(Shape& shape, Target target);
+    const p21::Path& member_for(Shape& shape, Target target);
+    VeldUnion* make_selects(const p21::Path& path, VeldUnion*& innermost);
+
+    Shape& shape_of(VeldType* type);
+    const VeldRemnant* remnant(const char* begin, const char* end);
+    void note_references(Span text);
+    bool unexpected(const char* p, const char* expected);
+    const char* place();
+
+    const char* skip(const char* p) const { return p21::skip(p, m_end); }
+    template <class T> static T* made(T* object) {
+        if (!object) throw std::bad_alloc();
+        return object;
+    }
+
+    const char* m_begin;
+    const char* m_end;  // just after the last semicolon
+    const char* m_text_end;
+    const char* m_next;
+    const char* m_name;
+    p21::Messages m_messages;
+    VeldDesign* m_design = nullptr;
+    VeldDesignSection* m_section = nullptr;
+    VeldDesignSection::Store* m_store = nullptr;
+    std::unique_ptr<p21::Names> m_names;
+
+    std::vector<Span> m_headers;
+    std::vector<Record> m_records;
+    p21::Targets m_targets;
+    std::vector<std::unique_ptr<Class>> m_classes;
+    std::vector<unsigned> m_class_ids;  // by type index
+    std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
+
+    // The keywords met last, by a hash of theirs.
+    struct Keyword {
+        Span text;
+        unsigned class_id = no_class;
+    };
+    std::vector<Keyword> m_keywords;
+
+    // The value being read.
+    std::uint64_t m_number = 0;
+    const Class* m_class = nullptr;
+    char* m_object = nullptr;
+    const Field* m_field = nullptr;
+    unsigned m_depth = 0;
+    std::vector<void*> m_pointers;  // elements of the aggregates being read, the inner ones last
+    std::string m_values;           // elements of the one with simple values
+    std::string m_decoded;
+    std::string m_place;
+};

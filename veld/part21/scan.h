@@ -1,0 +1,85 @@
+// The tokens of an exchange file.
+//
+// Everything here reads text that ends with a semicolon and never goes past it: only texts and comments can hold
+// one, and what looks for their end takes the end of the text along. So a token needs no check for the end.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+namespace p21 {
+
+struct Span {
+    const char* begin = nullptr;
+    const char* end = nullptr;
+    std::size_t size() const { return static_cast<std::size_t>(end - begin); }
+};
+
+inline bool is_digit(char c) { return static_cast<unsigned char>(c - '0') < 10; }
+inline bool is_blank(char c) { return static_cast<unsigned char>(c) <= ' '; }
+inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
+inline bool is_name(char c) { return is_letter(c) || is_digit(c); }
+inline char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+inline int hex_digit(char c) {
+    if (is_digit(c)) return c - '0';
+    c = upper(c);
+    return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
+}
+
+// Past the comment that begins at p; to the last semicolon when it has no end.
+inline const char* comment_end(const char* p, const char* end) {
+    for (p += 2; (p = static_cast<const char*>(std::memchr(p, '*', static_cast<std::size_t>(end - p)))); ++p)
+        if (p[1] == '/') return p + 2 < end ? p + 2 : end - 1;
+    return end - 1;
+}
+
+const char* skip_blanks(const char* p, const char* end);
+
+// Past blanks and comments.
+inline const char* skip(const char* p, const char* end) {
+    return is_blank(*p) || *p == '/' ? skip_blanks(p, end) : p;
+}
+
+// Past the closing quote of the text whose opening quote is at p; null when it has none.
+inline const char* text_end(const char* p, const char* end) {
+    for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(end - p)))); ++p) {
+        ++p;
+        if (*p != '\'') return p;
+    }
+    return nullptr;
+}
+
+inline const char* name_end(const char* p) {
+    while (is_name(*p)) ++p;
+    return p;
+}
+
+// The digits at p; false when there are none or they are beyond 64 bits, with p past them all the same.
+inline bool read_number(const char*& p, std::uint64_t& number) {
+    const char* first = p;
+    std::uint64_t value = 0;
+    while (is_digit(*p)) value = value * 10 + static_cast<unsigned>(*p++ - '0');
+    number = value;
+    if (p - first < 20) return p != first;
+    // 20 digits may wrap around; leading zeros do not count.
+    while (*first == '0') ++first;
+    return p - first < 20 || (p - first == 20 && *first == '1' && value >= 10000000000000000000u);
+}
+
+// Past the value at p, whatever it is: to the comma, parenthesis or semicolon after it.
+const char* value_end(const char* p, const char* end);
+
+// Past the list in parentheses at p; null when it is broken.
+inline const char* list_end(const char* p, const char* end) {
+    do p = value_end(p + 1, end);
+    while (*p == ',');
+    return *p == ')' ? p + 1 : nullptr;
+}
+
+// Selects and aggregates can stand in each other; deeper ones are kept as text.
+inline constexpr std::size_t deepest_nesting = 200;
+
+// Whether a value, or several with commas between them, can stand in a file as it is.
+bool is_well_formed(Span values);
+
+}  // namespace p21

@@ -1,0 +1,26 @@
+// Texts of exchange files: UTF-8 in memory, printable ASCII with escapes in a file.
+#pragma once
+
+#include <veld/part21/scan.h>
+
+#include <string>
+
+namespace p21 {
+
+// Whether what stands between the quotes is the text itself.
+inline bool is_plain(Span raw) {
+    for (const char* p = raw.begin; p != raw.end; ++p)
+        if (static_cast<unsigned char>(*p - ' ') >= 0x7F - ' ' || *p == '\\' || *p == '\'') return false;
+    return true;
+}
+
+// What stands between the quotes, decoded. False when no text in memory can hold it: a NUL, half of a character.
+bool decode_text(Span raw, std::string& text);
+
+// Bytes that a character of a file's text can take at most.
+inline constexpr int longest_escape = 16;
+
+// Writes the character at `text` and moves past it.
+char* encode_character(char* out, const char*& text);
+
+}  // namespace p21

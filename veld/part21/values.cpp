@@ -1,0 +1,510 @@
+// The reader's second pass: what the records hold.
+#include <veld/part21/number.h>
+#include <veld/part21/reader.h>
+#include <veld/part21/text.h>
+#include <veld/union.h>
+
+#include <new>
+
+using namespace p21;
+
+namespace {
+
+int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
+
+}  // namespace
+
+// The header's records are objects like others where the workspace has a dictionary for them.
+void VeldP21Reader::read_headers() {
+    VeldErrorEntry* not_found = veld_ec()->find_error(veld_error_design_not_found);
+    bool enabled = not_found->enabled;
+    not_found->enabled = false;
+    VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
+    not_found->enabled = enabled;
+    for (Span header : m_headers) {
+        m_number = 0;
+        Span keyword{header.begin, name_end(header.begin)};
+        VeldDomain* domain = schema ? schema->findDomain(std::string(keyword.begin, keyword.end).c_str()) : nullptr;
+        VeldObject* object;
+        if (domain && domain->type()) {
+            object = made(m_design->pnewInstance(domain, 0));
+            m_class = m_classes[class_of(domain->type())].get();
+            m_object = reinterpret_cast<char*>(object) - m_class->object;
+            read_values(skip(keyword.end), m_class->fields, 0, m_class->fields.size());
+        } else {
+            const char* end = header.end - 1;
+            while (is_blank(end[-1])) --end;
+            object = text_record({header.begin, end});
+        }
+        m_design->state().headers.push_back(object);
+    }
+}
+
+void VeldP21Reader::read_record(const Record& record) {
+    Class& of = *m_classes[record.target.class_id()];
+    m_class = &of;
+    m_object = record.target.start();
+    m_number = record.number;
+    if (of.type == VeldTextRecord::veld_type().raw()) return;
+    if (*record.text == '(') return read_combined(skip(record.text + 1), of);
+    const char* p = name_end(record.text);
+    if (of.hooked) return read_by_hook(skip(p), of, {record.text, p});
+    read_values(skip(p), of.fields, 0, of.fields.size());
+}
+
+// The values between the parentheses at p belong to these fields. Returns what follows them.
+const char* VeldP21Reader::read_values(const char* p, const std::vector<Field>& fields, std::size_t first,
+                                       std::size_t count) {
+    const char* start = p;
+    p = skip(p + 1);
+    std::size_t read = 0;
+    if (*p != ')') {
+        for (;; ++read) {
+            if (read < count)
+                p = read_field(fields[first + read], p);
+            else
+                p = value_end(p, m_end);
+            if (*p != ',') break;
+            p = skip(p + 1);
+        }
+        ++read;
+    }
+    if (*p != ')') {
+        m_messages.report().lossy = true;
+        m_messages.error(m_number, start, "The record of %s is broken off.", m_class->type->name());
+        return p;
+    }
+    if (read != count) {
+        m_messages.report().lossy |= read > count;
+        m_messages.error(m_number, start, "The record of %s has %zu values where the schema has %zu; %s.",
+                         m_class->type->name(), read, count,
+                         read > count ? "the last ones were left out" : "the last ones are absent");
+    }
+    return skip(p + 1);
+}
+
+// Reads the value at p and returns the comma or parenthesis after it.
+const char* VeldP21Reader::read_field(const Field& field, const char* p) {
+    m_field = &field;
+    char* slot = m_object + field.offset;
+    const char* begin = p;
+    if (*p == '$' || *p == '*') {
+        char held = *p;
+        p = skip(p + 1);
+        if (*p == ',' || *p == ')') {
+            if (held != field.untouched) keep_field(field, begin, begin + 1);
+            return p;
+        }
+    } else if (read_value(*field.shape, p, slot)) {
+        p = skip(p);
+        if (*p == ',' || *p == ')') {
+            if (field.can_be_absent) {
+                bool zero = false;
+                switch (field.shape->kind) {
+                    case VeldKind::real: zero = *reinterpret_cast<double*>(slot) == 0; break;
+                    case VeldKind::single: zero = *reinterpret_cast<float*>(slot) == 0; break;
+                    case VeldKind::integer: zero = *reinterpret_cast<int*>(slot) == 0; break;
+                    case VeldKind::boolean:
+                    case VeldKind::logical: zero = *slot == 0; break;
+                    default: break;
+                }
+                if (zero) veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
+            }
+            return p;
+        }
+        unexpected(p, "a comma or parenthesis");
+    }
+    p = value_end(begin, m_end);
+    const char* end = p;
+    while (end > begin && is_blank(end[-1])) --end;
+    keep_field(field, begin, end);
+    return p;
+}
+
+// The field gets no value; the text is written again in its place.
+void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
+    if (end - begin != 1 || (*begin != '$' && *begin != '*')) {
+        if (!is_well_formed({begin, end})) {
+            m_messages.report().lossy = true;
+            m_messages.error(m_number, begin, "%s can not be kept: \"%.*s\".", place(), printed(end - begin), begin);
+            begin = field.field->redeclared ? "*" : "$";
+            end = begin + 1;
+        }
+        note_references({begin, end});
+    }
+    veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset, begin,
+                   static_cast<std::size_t>(end - begin));
+}
+
+// Each part holds the values that its entity declares.
+void VeldP21Reader::read_combined(const char* p, Class& of) {
+    std::string others;
+    std::vector<const VeldType*> met;
+    while (*p != ')' && *p != ';') {
+        Span keyword{p, name_end(p + 1)};
+        const char* values = skip(keyword.end);
+        unsigned id = class_of_keyword(keyword);
+        const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
+        bool again = std::find(met.begin(), met.end(), entity) != met.end();
+        if (!entity || again || !of.type->is_a(entity)) {
+            const char* end = *values == '(' ? list_end(values, m_end) : nullptr;
+            if (!end) break;
+            p = skip(end);
+            if (again || !is_well_formed({values, end})) {
+                m_messages.report().lossy = true;
+                m_messages.error(m_number, keyword.begin, "A part of the record was left out: %.*s.",
+                                 printed(static_cast<std::ptrdiff_t>(keyword.size())), keyword.begin);
+                continue;
+            }
+            others.append(keyword.begin, end);
+            note_references({values, end});
+            continue;
+        }
+        met.push_back(entity);
+        std::size_t first = 0, count = 0;
+        for (std::size_t i = 0; i < of.fields.size(); ++i)
+            if (of.fields[i].field->declared_by == entity && !count++) first = i;
+        p = read_values(values, of.fields, first, count);
+    }
+    if (others.empty()) return;
+    others += ';';
+    auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
+    m_messages.warning(m_number, p, "No class combines all entities of this record; it was read as %s.", of.type->name());
+    VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
+                              {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size()))});
+}
+
+// The entity's domain may know which values a record under this name holds.
+void VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
+    auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
+    std::string name(keyword.begin, keyword.end);
+    auto* attributes =
+        of.domain->p21_read_attributes ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
+    if (attributes) {
+        std::vector<Field> fields;
+        for (VeldAttribute* attribute : *attributes)
+            for (const Field& field : of.fields)
+                if (attribute && field.field->declared_by == attribute->owner() &&
+                    field.field->index == attribute->variable())
+                    fields.push_back(field);
+        read_values(p, fields, 0, fields.size());
+    } else {
+        read_values(p, of.fields, 0, of.fields.size());
+    }
+    if (of.domain->p21_write_name) keep_keyword(of, keyword);
+}
+
+// Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway.
+void VeldP21Reader::keep_keyword(const Class& of, Span keyword) {
+    auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
+    std::string name(keyword.begin, keyword.end);
+    auto same = [&name](const char* other) { return other && veld_strcasecmp(name.c_str(), other) == 0; };
+    int short_names = VeldP21Writer::use_short_names;
+    VeldP21Writer::use_short_names = 1;
+    const char* short_name = of.domain->p21_write_name(of.domain, object);
+    VeldP21Writer::use_short_names = 0;
+    const char* written = of.domain->p21_write_name(of.domain, object);
+    VeldP21Writer::use_short_names = short_names;
+    if (same(short_name) || same(of.domain->short_name()) || same(written ? written : of.type->name())) return;
+    veld_strtoupper(name.data());
+    VeldNotes::of(object).put(object, VeldNotes::keyword_slot(),
+                              {VeldNotes::Kind::keyword, made(m_store->text(name.data(), name.size()))});
+}
+
+bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {
+    switch (shape.kind) {
+        case VeldKind::text: return read_text(p, *static_cast<char**>(slot));
+        case VeldKind::binary: return read_binary(p, *static_cast<char**>(slot));
+        case VeldKind::real: return read_real(p, *static_cast<double*>(slot)) || unexpected(p, "a number");
+        case VeldKind::single: {
+            double value;
+            if (!read_real(p, value)) return unexpected(p, "a number");
+            *static_cast<float*>(slot) = static_cast<float>(value);
+            return true;
+        }
+        case VeldKind::integer: return read_integer(p, *static_cast<int*>(slot)) || unexpected(p, "a whole number in range");
+        case VeldKind::boolean: return read_logical(p, *static_cast<char*>(slot), false);
+        case VeldKind::logical: return read_logical(p, *static_cast<char*>(slot), true);
+        case VeldKind::enumeration: return read_enumerator(shape, p, *static_cast<int*>(slot));
+        case VeldKind::object: return read_reference(shape, p, *static_cast<void**>(slot));
+        case VeldKind::select: return read_select(shape, p, *static_cast<void**>(slot));
+        case VeldKind::objects:
+        case VeldKind::enumerations:
+        case VeldKind::values: return read_aggregate(shape, p, *static_cast<void**>(slot));
+        case VeldKind::none: break;
+    }
+    return unexpected(p, "nothing");
+}
+
+bool VeldP21Reader::read_text(const char*& p, char*& slot) {
+    if (*p != '\'') return unexpected(p, "a text");
+    const char* end = text_end(p, m_end);
+    if (!end) return unexpected(p, "a text");
+    Span raw{p + 1, end - 1};
+    if (is_plain(raw)) {
+        slot = made(m_store->text(raw.begin, raw.size()));
+    } else {
+        if (!decode_text(raw, m_decoded)) return unexpected(p, "a text without NUL or half characters");
+        slot = made(m_store->text(m_decoded.data(), m_decoded.size()));
+    }
+    p = end;
+    return true;
+}
+
+bool VeldP21Reader::read_binary(const char*& p, char*& slot) {
+    const char* end = p + (*p == '"');
+    while (hex_digit(*end) >= 0) ++end;
+    if (*p != '"' || *end != '"') return unexpected(p, "a BINARY");
+    slot = made(m_store->text(p + 1, static_cast<std::size_t>(end - p - 1)));
+    p = end + 1;
+    return true;
+}
+
+bool VeldP21Reader::read_logical(const char*& p, char& slot, bool unknown_allowed) {
+    if (*p != '.' || !is_letter(p[1]) || p[2] != '.') return unexpected(p, unknown_allowed ? "a LOGICAL" : "a BOOLEAN");
+    switch (upper(p[1])) {
+        case 'T': slot = veld_true; break;
+        case 'F': slot = veld_false; break;
+        case 'U':
+            if (unknown_allowed) {
+                slot = veld_unknown;
+                break;
+            }
+            [[fallthrough]];
+        default: return unexpected(p, unknown_allowed ? "a LOGICAL" : "a BOOLEAN");
+    }
+    p += 3;
+    return true;
+}
+
+bool VeldP21Reader::read_enumerator(const Shape& shape, const char*& p, int& slot) {
+    const char* end = *p == '.' ? name_end(p + 1) : p;
+    if (*end == '.' && end != p) {
+        for (const VeldVariable& item : shape.type->variables()) {
+            const char *name = item.name, *c = p + 1;
+            while (c != end && upper(*c) == upper(*name)) ++c, ++name;
+            if (c != end || *name) continue;
+            slot = static_cast<int>(item.offset);
+            p = end + 1;
+            return true;
+        }
+    }
+    return unexpected(p, shape.type->name());
+}
+
+// The object that the reference at p stands for.
+Target VeldP21Reader::target_at(const char*& p) {
+    const char* begin = p++;
+    std::uint64_t number;
+    bool sound = read_number(p, number);
+    if (Target target = sound ? m_targets.find(number) : Target()) return target;
+    if (sound) m_design->state().missing_numbers.push_back(number);
+    m_messages.warning(m_number, begin, "%s refers to %.*s, which no record has.", place(), printed(p - begin), begin);
+    return {};
+}
+
+unsigned VeldP21Reader::part_for(Shape& shape, Target target) {
+    constexpr unsigned not_looked_up = VeldType::absent - 1;
+    if (target.class_id() >= shape.parts.size()) shape.parts.resize(m_classes.size(), not_looked_up);
+    unsigned& part = shape.parts[target.class_id()];
+    if (part == not_looked_up) part = m_classes[target.class_id()]->type->offset_of(shape.type);
+    return part;
+}
+
+bool VeldP21Reader::read_reference(Shape& shape, const char*& p, void*& slot) {
+    if (*p != '#') return unexpected(p, "a reference");
+    const char* begin = p;
+    Target target = target_at(p);
+    if (!target) return false;
+    unsigned part = part_for(shape, target);
+    if (part == VeldType::absent) {
+        const VeldType* type = m_classes[target.class_id()]->type;
+        if (type != VeldTextRecord::veld_type().raw())
+            m_messages.warning(m_number, begin, "%s refers to %.*s, which is a %s and no %s.", place(), printed(p - begin),
+                               begin, type->name(), shape.type->name());
+        return false;
+    }
+    slot = target.start() + part;
+    return true;
+}
+
+const Path& VeldP21Reader::member_for(Shape& shape, Target target) {
+    if (target.class_id() >= shape.members.size()) shape.members.resize(m_classes.size());
+    std::unique_ptr<Path>& path = shape.members[target.class_id()];
+    if (!path) path = std::make_unique<Path>(Names::member_for(shape.type, m_classes[target.class_id()]->type));
+    return *path;
+}
+
+// The select objects along the path; returns the outermost.
+VeldUnion* VeldP21Reader::make_selects(const Path& path, VeldUnion*& innermost) {
+    VeldUnion* outermost = nullptr;
+    innermost = nullptr;
+    for (const Path::Step& step : path.steps) {
+        auto* select = static_cast<VeldUnion*>(made(step.select->creator()(m_section, nullptr, 0)));
+        select->m_member = step.member;
+        (innermost ? innermost->m_value.pointer : reinterpret_cast<void*&>(outermost)) = select;
+        innermost = select;
+    }
+    return outermost;
+}
+
+bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
+    VeldUnion* innermost;
+    if (*p == '#') {
+        const char* begin = p;
+        Target target = target_at(p);
+        if (!target) return false;
+        const Path& path = member_for(shape, target);
+        if (path.steps.empty()) {
+            const VeldType* type = m_classes[target.class_id()]->type;
+            if (type != VeldTextRecord::veld_type().raw())
+                m_messages.warning(m_number, begin, "%s refers to %.*s, a %s, which is no member of %s.", place(),
+                                   printed(p - begin), begin, type->name(), shape.type->name());
+            return false;
+        }
+        VeldUnion* select = make_selects(path, innermost);
+        innermost->m_value.pointer = target.start() + part_for(shape_of(path.steps.back().type()), target);
+        slot = select;
+        return true;
+    }
+    if (!is_letter(*p)) return unexpected(p, "a reference or a typed value");
+    const char* begin = p;
+    std::string keyword(p, name_end(p));
+    auto known = shape.typed.find(keyword);
+    if (known == shape.typed.end()) known = shape.typed.emplace(keyword, m_names->member_for(shape.type, keyword)).first;
+    const Path& path = known->second;
+    p = skip(p + keyword.size());
+    if (path.steps.empty() || *p != '(') return unexpected(begin, shape.type->name());
+    if (m_depth == deepest_nesting) return unexpected(begin, "less nesting");
+    VeldUnion* select = make_selects(path, innermost);
+    p = skip(p + 1);
+    ++m_depth;
+    bool sound = read_value(shape_of(path.steps.back().type()), p, &innermost->m_value);
+    --m_depth;
+    if (!sound) return false;
+    p = skip(p);
+    if (*p != ')') return unexpected(p, "a closing parenthesis");
+    ++p;
+    // A member that is a select itself is written without its name unless a file had it.
+    if (path.renamed || path.steps.back().type()->kind() == VeldKind::select) {
+        veld_strtoupper(keyword.data());
+        VeldNotes::of(innermost).put(innermost, VeldNotes::keyword_slot(),
+                                     {VeldNotes::Kind::keyword, made(m_store->text(keyword.data(), keyword.size()))});
+    }
+    slot = select;
+    return true;
+}
+
+bool VeldP21Reader::read_aggregate(Shape& shape, const char*& p, void*& slot) {
+    if (*p != '(') return unexpected(p, "a list of values");
+    if (m_depth == deepest_nesting) return unexpected(p, "less nesting");
+    p = skip(p + 1);
+    auto* aggregate = static_cast<VeldAggregate*>(made(shape.type->creator()(m_section, nullptr, 0)));
+    if (*p != ')') {
+        ++m_depth;
+        bool sound = read_elements(shape, p, aggregate);
+        --m_depth;
+        if (!sound) return false;
+    }
+    ++p;
+    slot = aggregate;
+    return true;
+}
+
+void VeldP21Reader::fill(VeldAggregate* aggregate, const void* elements, std::size_t count, std::size_t element_size) {
+    if (count > ~0u) throw std::bad_alloc();
+    aggregate->m_data = made(m_store->allocate(count * element_size));
+    std::memcpy(aggregate->m_data, elements, count * element_size);
+    aggregate->m_count = aggregate->m_capacity = static_cast<unsigned>(count);
+}
+
+template <class T, class Read>
+bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregate, Read read) {
+    m_values.clear();
+    std::size_t count = 0;
+    for (;; p = skip(p + 1), ++count) {
+        T value{};
+        if (!read(p, value)) return false;
+        m_values.append(reinterpret_cast<char*>(&value), sizeof value);
+        p = skip(p);
+        if (*p != ',') break;
+    }
+    if (*p != ')') return unexpected(p, "a comma or parenthesis");
+    fill(aggregate, m_values.data(), count + 1, sizeof(T));
+    return true;
+}
+
+bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate) {
+    Shape& element = *shape.element;
+    switch (element.kind) {
+        case VeldKind::real:
+            return read_simple_elements<double>(p, aggregate, [this](const char*& at, double& value) {
+                return read_real(at, value) || unexpected(at, "a number");
+            });
+        case VeldKind::single:
+            return read_simple_elements<float>(
+                p, aggregate, [&](const char*& at, float& value) { return read_value(element, at, &value); });
+        case VeldKind::integer:
+        case VeldKind::enumeration:
+            return read_simple_elements<int>(
+                p, aggregate, [&](const char*& at, int& value) { return read_value(element, at, &value); });
+        case VeldKind::logical:
+            return read_simple_elements<char>(
+                p, aggregate, [&](const char*& at, char& value) { return read_logical(at, value, true); });
+        default: break;
+    }
+    // Inner aggregates put theirs behind those of the outer ones.
+    std::size_t first = m_pointers.size();
+    bool sound = true;
+    for (;; p = skip(p + 1)) {
+        void* value = nullptr;
+        const char* begin = p;
+        if (*p == '$') {
+            ++p;
+        } else if (!read_value(element, p, &value)) {
+            p = value_end(begin, m_end);
+            const char* end = p;
+            while (end > begin && is_blank(end[-1])) --end;
+            bool can_stay = element.kind != VeldKind::text && element.kind != VeldKind::binary && is_well_formed({begin, end});
+            value = can_stay ? const_cast<VeldRemnant*>(remnant(begin, end)) : nullptr;
+            sound &= can_stay;
+        }
+        m_pointers.push_back(value);
+        p = skip(p);
+        if (*p != ',') break;
+    }
+    sound = sound && (*p == ')' || unexpected(p, "a comma or parenthesis"));
+    if (sound) fill(aggregate, m_pointers.data() + first, m_pointers.size() - first, sizeof(void*));
+    m_pointers.resize(first);
+    return sound;
+}
+
+const VeldRemnant* VeldP21Reader::remnant(const char* begin, const char* end) {
+    note_references({begin, end});
+    return made(m_store->remnant(begin, static_cast<std::size_t>(end - begin)));
+}
+
+// Numbers that kept text refers to are never given to new objects.
+void VeldP21Reader::note_references(Span text) {
+    for (const char* p = text.begin; p < text.end;) {
+        std::uint64_t number;
+        if (*p == '\'') {
+            p = text_end(p, m_end);
+            if (!p) return;
+        } else if (*p++ == '#' && read_number(p, number)) {
+            m_design->state().missing_numbers.push_back(number);
+        }
+    }
+}
+
+bool VeldP21Reader::unexpected(const char* p, const char* expected) {
+    const char* end = value_end(p, m_end);
+    m_messages.warning(m_number, p, "%s: expected %s, found \"%.*s\".", place(), expected, printed(end - p), p);
+    return false;
+}
+
+// "oriented_edge.orientation"
+const char* VeldP21Reader::place() {
+    m_place = std::string(m_class->type->name()) + "." + m_field->field->name();
+    return m_place.c_str();
+}

@@ -1,0 +1,626 @@
+#include <veld/part21/file.h>
+#include <veld/part21/messages.h>
+#include <veld/part21/names.h>
+#include <veld/part21/number.h>
+#include <veld/part21/text.h>
+#include <veld/union.h>
+
+#include <algorithm>
+#include <cmath>
+#include <ctime>
+#include <filesystem>
+#include <unordered_map>
+#include <unordered_set>
+
+using namespace p21;
+
+int VeldP21Writer::use_short_names = 0;
+
+// Writes the records of a design, each on a line of its own.
+class VeldP21Emitter {
+public:
+    VeldP21Emitter(VeldDesign* design, const char* path, Output& output, VeldP21Report& report)
+        : m_design(design),
+          m_section(design->dflt_section()),
+          m_path(path),
+          m_output(output),
+          m_messages(path, report),
+          m_names(design),
+          m_same_protocol(m_section->ap_context() == design->state().file_context),
+          m_headers(design->state().headers.begin(), design->state().headers.end()) {}
+
+    void write();
+
+private:
+    // How values of a type are written.
+    struct Shape {
+        VeldType* type;
+        VeldKind kind;
+        Shape* element = nullptr;        // of an aggregate
+        std::vector<std::string> names;  // of a select's members with their parenthesis, of an enumeration's items
+        std::vector<Shape*> members;     // of a select
+    };
+    struct Field {
+        const VeldField* field;
+        Shape* shape;
+        bool whole_number;
+    };
+    // The values that stand behind one keyword.
+    struct Part {
+        const VeldType* entity;
+        std::string keyword;
+        std::size_t first, count;  // among the fields
+    };
+    struct Plan {
+        VeldType* type;
+        unsigned object;  // where the VeldObject part lies
+        bool combined;
+        std::vector<Field> fields;
+        Part whole;
+        std::vector<Part> partials;  // one for each entity
+    };
+
+    void number_objects();
+    std::uint64_t next_number();
+    std::uint64_t number_of(VeldObject* object);
+    bool is_header(VeldObject* object) const;
+
+    void write_header();
+    void write_header(VeldObject* header);
+    const char* schema_name() const;
+    void write_record(char* start, const Plan& plan);
+    void write_body(char* start, const Plan& plan);
+    void write_part(char* start, const Plan& plan, const Part& part);
+    void write_combined(char* start, const Plan& plan);
+    const char* keyword(const Part& part, VeldObject* object);
+    bool is_lost(void* held, VeldObject* owner, void* slot);
+    void write_field(const Field& field, VeldObject* object, char* slot);
+    void write_value(Shape& shape, void* slot);
+    void write_text(const char* text);
+    void write_reference(Shape& shape, void* part);
+    void write_select(VeldUnion* select);
+    void write_aggregate(Shape& shape, VeldAggregate* aggregate);
+    void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
+
+    // Why a value can not stand in a file; null when it can.
+    const char* flaw(const Shape& shape, const void* slot) const;
+    bool enter(void* value);
+    void leave() { m_around.pop_back(); }
+    void write_nothing(const char* reason);
+
+    const Plan& plan_of(VeldType* type);
+    Shape& shape_of(VeldType* type);
+
+    VeldDesign* m_design;
+    VeldDesignSection* m_section;
+    const char* m_path;
+    Output& m_output;
+    Messages m_messages;
+    Names m_names;
+    bool m_same_protocol;
+    std::unordered_set<VeldObject*> m_headers;
+
+    std::vector<std::unique_ptr<Plan>> m_plans;  // by type index
+    std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
+
+    std::uint64_t m_last_number = 0;
+    std::vector<std::uint64_t> m_taken;  // above the last one, in order
+    std::size_t m_next_taken = 0;
+
+    // Objects that live elsewhere, with their numbers in this file.
+    std::unordered_map<VeldObject*, std::uint64_t> m_guest_numbers;
+    std::vector<VeldObject*> m_guests;
+
+    // The record being written.
+    std::uint64_t m_number = 0;
+    const Plan* m_plan = nullptr;
+    const VeldField* m_field = nullptr;
+    std::string m_keyword;
+    std::vector<void*> m_around;  // selects and aggregates around the value
+};
+
+bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* report) {
+    VeldP21Report own;
+    VeldP21Report& result = report ? *report = {} : own;
+    std::string problem = "there is no design";
+    if (design) {
+        try {
+            Output output(path);
+            if (output.problem().empty()) VeldP21Emitter(design, path, output, result).write();
+            if (output.complete()) return true;
+            problem = output.problem();
+        } catch (const std::bad_alloc&) {
+            problem = "there is not enough memory";
+        }
+    }
+    result.lossy = true;
+    Messages(path, result).error(0, nullptr, "The file was not written: %s.", problem.c_str());
+    return false;
+}
+
+void VeldP21Emitter::write() {
+    number_objects();
+    write_header();
+    m_output.put("DATA;\n");
+    VeldWalk walk(m_design, nullptr);
+    while (walk.next()) {
+        const Plan& plan = plan_of(walk.type());
+        char* start = static_cast<char*>(walk.start());
+        if (!is_header(reinterpret_cast<VeldObject*>(start + plan.object))) write_record(start, plan);
+    }
+    for (std::size_t i = 0; i < m_guests.size(); ++i) {
+        const Plan& plan = plan_of(m_guests[i]->classType().operator->());
+        write_record(reinterpret_cast<char*>(m_guests[i]) - plan.object, plan);
+    }
+    m_output.put("ENDSEC;\nEND-ISO-10303-21;\n");
+}
+
+bool VeldP21Emitter::is_header(VeldObject* object) const {
+    return !object->p21_id() && m_headers.count(object);
+}
+
+// Every object gets a number of its own; those that have one keep it.
+void VeldP21Emitter::number_objects() {
+    std::vector<VeldObject*> unnumbered;
+    std::vector<std::pair<std::uint64_t, VeldObject*>> numbered;
+    bool in_order = true;
+    VeldWalk walk(m_design, nullptr);
+    for (std::uint64_t last = 0; walk.next();) {
+        const Plan& plan = plan_of(walk.type());
+        auto* object = reinterpret_cast<VeldObject*>(static_cast<char*>(walk.start()) + plan.object);
+        std::uint64_t number = object->p21_id();
+        if (!number) {
+            if (!is_header(object)) unnumbered.push_back(object);
+            continue;
+        }
+        in_order &= number > last;
+        last = number;
+        if (number > m_last_number) m_last_number = number;
+    }
+    constexpr std::uint64_t large = std::uint64_t{1} << 62;
+    if (!in_order || m_last_number >= large) {
+        VeldWalk again(m_design, nullptr);
+        while (again.next()) {
+            VeldObject* object = again.object();
+            if (std::uint64_t number = object->p21_id()) numbered.emplace_back(number, object);
+        }
+        auto before = [](const auto& a, const auto& b) { return a.first < b.first; };
+        std::stable_sort(numbered.begin(), numbered.end(), before);
+        for (std::size_t i = 1; i < numbered.size(); ++i)
+            if (numbered[i].first == numbered[i - 1].first) unnumbered.push_back(numbered[i].second);
+    }
+    m_taken = m_design->state().missing_numbers;
+    if (m_last_number >= large) {  // so use what is free below
+        for (auto& [number, object] : numbered) m_taken.push_back(number);
+        std::sort(m_taken.begin(), m_taken.end());
+        m_last_number = 0;
+    }
+    for (VeldObject* object : unnumbered) object->p21_id(next_number());
+}
+
+std::uint64_t VeldP21Emitter::next_number() {
+    ++m_last_number;
+    for (; m_next_taken < m_taken.size() && m_taken[m_next_taken] <= m_last_number; ++m_next_taken)
+        if (m_taken[m_next_taken] == m_last_number) ++m_last_number;
+    return m_last_number;
+}
+
+std::uint64_t VeldP21Emitter::number_of(VeldObject* object) {
+    if (VeldDesignSection::of(object) == m_section) return object->p21_id();
+    std::uint64_t& number = m_guest_numbers[object];
+    if (!number) {
+        number = next_number();
+        m_guests.push_back(object);
+    }
+    return number;
+}
+
+static std::string time_stamp() {
+    std::time_t now = std::time(nullptr);
+    std::tm parts{};
+#if defined(_WIN32)
+    gmtime_s(&parts, &now);
+#else
+    gmtime_r(&now, &parts);
+#endif
+    char text[32];
+    std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S+00:00", &parts);
+    return text;
+}
+
+static bool begins_with(const char* record, const char* keyword) {
+    while (*keyword && upper(*record) == *keyword) ++record, ++keyword;
+    return !*keyword && !is_name(*record);
+}
+
+// The three records that every file has come first, made up where the design has none.
+void VeldP21Emitter::write_header() {
+    m_output.put("ISO-10303-21;\nHEADER;\n");
+    std::vector<VeldObject*> headers;
+    for (VeldObject* header : m_design->state().headers)
+        if (veld_is_object(header)) headers.push_back(header);
+    auto take = [&headers](const char* keyword) {
+        VeldObject* taken = nullptr;
+        for (VeldObject*& header : headers) {
+            auto* text = veld_cast<VeldTextRecord>(header);
+            if (begins_with(text ? text->record : header->classType()->name(), keyword)) std::swap(taken, header);
+            if (taken) break;
+        }
+        headers.erase(std::remove(headers.begin(), headers.end(), nullptr), headers.end());
+        return taken;
+    };
+    if (VeldObject* description = take("FILE_DESCRIPTION"))
+        write_header(description);
+    else
+        m_output.put("FILE_DESCRIPTION((''),'2;1');\n");
+    if (VeldObject* name = take("FILE_NAME")) {
+        write_header(name);
+    } else {
+        m_output.put("FILE_NAME(");
+        write_text(std::filesystem::path(m_path).filename().string().c_str());
+        m_output.put(",");
+        write_text(time_stamp().c_str());
+        m_output.put(",(''),(''),'veld','','');\n");
+    }
+    VeldObject* schema = take("FILE_SCHEMA");
+    if (schema && m_same_protocol) {
+        write_header(schema);
+    } else {
+        m_output.put("FILE_SCHEMA((");
+        write_text(schema_name());
+        m_output.put("));\n");
+    }
+    for (VeldObject* header : headers) write_header(header);
+    m_output.put("ENDSEC;\n");
+}
+
+void VeldP21Emitter::write_header(VeldObject* header) {
+    const Plan& plan = plan_of(header->classType().operator->());
+    write_body(reinterpret_cast<char*>(header) - plan.object, plan);
+    m_output.put(";\n");
+}
+
+// That of the design's protocol, or of the schema to which its objects belong.
+const char* VeldP21Emitter::schema_name() const {
+    if (VeldAPContext* context = m_section->ap_context(); context && context->name()) return context->name();
+    VeldDesign* schema = m_design->schemas().empty() ? nullptr : m_design->schemas().front();
+    VeldWalk walk(m_design, nullptr);
+    while (!schema && walk.next())
+        if (VeldDomain* domain = walk.type()->domain()) schema = domain->design();
+    if (!schema) return "";
+    VeldAPContext* context = schema->own_ap_context();
+    return context && context->name() ? context->name() : schema->design_name();
+}
+
+void VeldP21Emitter::write_record(char* start, const Plan& plan) {
+    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+    m_number = number_of(object);
+    char* out = m_output.room(longest_number);
+    *out++ = '#';
+    out = write_integer(out, m_number);
+    *out++ = '=';
+    m_output.written(out);
+    write_body(start, plan);
+    m_output.put(";\n");
+    ++m_messages.report().records;
+}
+
+void VeldP21Emitter::write_body(char* start, const Plan& plan) {
+    m_plan = &plan;
+    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+    if (plan.type == VeldTextRecord::veld_type().raw())
+        m_output.put(reinterpret_cast<VeldTextRecord*>(start)->record);
+    else if (plan.combined || (object->is_noted() && VeldNotes::of(object).find(object, VeldNotes::partials_slot())))
+        write_combined(start, plan);
+    else
+        write_part(start, plan, plan.whole);
+}
+
+static std::string upper_case(std::string text) {
+    veld_strtoupper(text.data());
+    return text;
+}
+
+// Partial records stand in the order of their names, with those for which the object has no part among them.
+void VeldP21Emitter::write_combined(char* start, const Plan& plan) {
+    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+    const VeldNotes::Note* note =
+        object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
+    struct Partial {
+        std::string keyword;
+        const Part* part;
+        Span text;
+    };
+    std::vector<Partial> partials;
+    for (const Part& part : plan.partials) partials.push_back({keyword(part, object), &part, {}});
+    if (note) {
+        const char* end = note->text + std::strlen(note->text);  // after a semicolon
+        for (const char* text = note->text; *text != ';';) {
+            const char* after_name = name_end(text + 1);
+            const char* next = list_end(skip(after_name, end), end);
+            partials.push_back({upper_case({text, after_name}), nullptr, {text, next}});
+            text = next;
+        }
+    }
+    std::stable_sort(partials.begin(), partials.end(),
+                     [](const Partial& a, const Partial& b) { return a.keyword < b.keyword; });
+    m_output.put('(');
+    for (const Partial& partial : partials) {
+        if (partial.part)
+            write_part(start, plan, *partial.part);
+        else
+            m_output.put(partial.text.begin, partial.text.size());
+    }
+    m_output.put(')');
+}
+
+// The name of the entity as the design's protocol has it.
+const char* VeldP21Emitter::keyword(const Part& part, VeldObject* object) {
+    bool short_names = VeldP21Writer::use_short_names != 0;
+    VeldDomain* domain = part.entity->domain();
+    if (!domain || (!domain->p21_write_name && !short_names)) return part.keyword.c_str();
+    if (domain->p21_write_name && object->is_noted() && m_same_protocol && !short_names)
+        if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot())) return note->text;
+    const char* name = domain->p21_write_name ? domain->p21_write_name(domain, object) : nullptr;
+    if (!name && short_names) name = domain->short_name();
+    if (!name) return part.keyword.c_str();
+    m_keyword = name;
+    return veld_strtoupper(m_keyword.data());
+}
+
+void VeldP21Emitter::write_part(char* start, const Plan& plan, const Part& part) {
+    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+    m_output.put(keyword(part, object));
+    m_output.put('(');
+    for (std::size_t i = 0; i < part.count; ++i) {
+        const Field& field = plan.fields[part.first + i];
+        if (i) m_output.put(',');
+        write_field(field, object, start + field.field->offset);
+    }
+    m_output.put(')');
+}
+
+void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* slot) {
+    m_field = field.field;
+    bool empty = false;
+    switch (field.shape->kind) {
+        case VeldKind::real: empty = *reinterpret_cast<double*>(slot) == 0; break;
+        case VeldKind::single: empty = *reinterpret_cast<float*>(slot) == 0; break;
+        case VeldKind::integer: empty = *reinterpret_cast<int*>(slot) == 0; break;
+        case VeldKind::boolean:
+        case VeldKind::logical: empty = *slot == 0; break;
+        case VeldKind::enumeration: empty = *reinterpret_cast<int*>(slot) == -1; break;
+        case VeldKind::text:
+        case VeldKind::binary: empty = !*reinterpret_cast<char**>(slot); break;
+        case VeldKind::object:
+        case VeldKind::select: {
+            void* held = *reinterpret_cast<void**>(slot);
+            empty = !veld_is_object(held) && !is_lost(held, object, slot);
+            break;
+        }
+        default: {
+            void* held = *reinterpret_cast<void**>(slot);
+            empty = !veld_is_object(held) ? !is_lost(held, object, slot) : static_cast<VeldAggregate*>(held)->is_provisional();
+        }
+    }
+    if (empty)
+        if (const char* blank = veld_blank(object, *field.field, slot)) return m_output.put(blank);
+    if (field.whole_number) {
+        double value = *reinterpret_cast<double*>(slot);
+        if (std::isfinite(value)) return m_output.written(write_whole(m_output.room(longest_number), value));
+    }
+    write_value(*field.shape, slot);
+}
+
+// Whether the slot refers to an object that is no more; one that was not yet looked up is looked up first.
+bool VeldP21Emitter::is_lost(void* held, VeldObject* owner, void* slot) {
+    if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) {
+        veld_access_object(owner, slot);
+        return true;
+    }
+    return held && !VeldRemnant::at(held);
+}
+
+const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) const {
+    switch (shape.kind) {
+        case VeldKind::real: return std::isfinite(*static_cast<const double*>(slot)) ? nullptr : "it is no finite number";
+        case VeldKind::single: return std::isfinite(*static_cast<const float*>(slot)) ? nullptr : "it is no finite number";
+        case VeldKind::boolean:
+            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_true ? nullptr : "it is no BOOLEAN";
+        case VeldKind::logical:
+            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_unknown ? nullptr : "it is no LOGICAL";
+        case VeldKind::enumeration:
+            return static_cast<unsigned>(*static_cast<const int*>(slot)) < shape.names.size() ? nullptr
+                                                                                             : "its type has no such item";
+        case VeldKind::text: return *static_cast<char* const*>(slot) ? nullptr : "there is no text";
+        case VeldKind::binary: {
+            const char* digit = *static_cast<char* const*>(slot);
+            if (!digit) return "there is no text";
+            while (hex_digit(*digit) >= 0) ++digit;
+            return *digit ? "it is no BINARY" : nullptr;
+        }
+        case VeldKind::integer: return nullptr;
+        default: {
+            void* held = *static_cast<void* const*>(slot);
+            if (!held) return "there is no object";
+            return veld_is_object(held) ? nullptr : "its object is no more";
+        }
+    }
+}
+
+void VeldP21Emitter::write_nothing(const char* reason) {
+    m_output.put('$');
+    m_messages.report().lossy = true;
+    m_messages.error(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
+}
+
+void VeldP21Emitter::write_value(Shape& shape, void* slot) {
+    if (const char* reason = flaw(shape, slot)) return write_nothing(reason);
+    switch (shape.kind) {
+        case VeldKind::text: return write_text(*static_cast<char**>(slot));
+        case VeldKind::binary:
+            m_output.put('"');
+            m_output.put(*static_cast<char**>(slot));
+            return m_output.put('"');
+        case VeldKind::real:
+            return m_output.written(write_real(m_output.room(longest_number), *static_cast<double*>(slot)));
+        case VeldKind::single:
+            return m_output.written(write_real(m_output.room(longest_number), *static_cast<float*>(slot)));
+        case VeldKind::integer: {
+            int value = *static_cast<int*>(slot);
+            char* out = m_output.room(longest_number);
+            if (value < 0) *out++ = '-';
+            std::uint64_t size = value < 0 ? std::uint64_t{0} - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
+            return m_output.written(write_integer(out, size));
+        }
+        case VeldKind::boolean:
+        case VeldKind::logical: {
+            static constexpr const char* values[] = {".F.", ".T.", ".U."};
+            return m_output.put(values[static_cast<unsigned char>(*static_cast<char*>(slot))]);
+        }
+        case VeldKind::enumeration: {
+            const std::string& name = shape.names[static_cast<unsigned>(*static_cast<int*>(slot))];
+            return m_output.put(name.data(), name.size());
+        }
+        case VeldKind::object: return write_reference(shape, *static_cast<void**>(slot));
+        case VeldKind::select: return write_select(static_cast<VeldUnion*>(*static_cast<void**>(slot)));
+        default: return write_aggregate(shape, static_cast<VeldAggregate*>(*static_cast<void**>(slot)));
+    }
+}
+
+void VeldP21Emitter::write_text(const char* text) {
+    m_output.put('\'');
+    while (*text) {
+        char* out = m_output.room(Output::most_at_once);
+        char* limit = out + Output::most_at_once - longest_escape;
+        while (*text && out < limit) out = encode_character(out, text);
+        m_output.written(out);
+    }
+    m_output.put('\'');
+}
+
+void VeldP21Emitter::write_reference(Shape& shape, void* part) {
+    std::uint64_t number = number_of(shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part));
+    char* out = m_output.room(longest_number);
+    *out++ = '#';
+    m_output.written(write_integer(out, number));
+}
+
+bool VeldP21Emitter::enter(void* value) {
+    if (std::find(m_around.begin(), m_around.end(), value) != m_around.end()) {
+        write_nothing("it contains itself");
+        return false;
+    }
+    if (m_around.size() >= deepest_nesting) {
+        write_nothing("it is nested too deeply");
+        return false;
+    }
+    m_around.push_back(value);
+    return true;
+}
+
+// Of selects in each other only the value remains, with its type's name where it has one.
+void VeldP21Emitter::write_select(VeldUnion* select) {
+    Shape& shape = shape_of(select->classType().operator->());
+    unsigned member = select->member();
+    if (member >= shape.members.size()) return write_nothing("its select holds nothing");
+    Shape& held = *shape.members[member];
+    if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved &&
+        (held.kind == VeldKind::object || held.kind == VeldKind::select || held.element))
+        veld_access_object(select, &select->m_value.pointer);
+    if (const char* reason = flaw(held, &select->m_value)) return write_nothing(reason);
+    if (!enter(select)) return;
+    const VeldNotes::Note* note =
+        select->is_noted() ? VeldNotes::of(select).find(select, VeldNotes::keyword_slot()) : nullptr;
+    const char* name = shape.type->variables()[member].name + 1;
+    bool named = held.kind != VeldKind::object && held.kind != VeldKind::select;
+    if (note && m_names.is_declared_on(note->text, name)) {
+        m_output.put(note->text);
+        m_output.put('(');
+        named = true;
+    } else if (named) {
+        m_output.put(shape.names[member].data(), shape.names[member].size());
+    }
+    write_value(held, &select->m_value);
+    if (named) m_output.put(')');
+    leave();
+}
+
+void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
+    if (!enter(aggregate)) return;
+    Shape& element = *shape.element;
+    bool pointers = element.kind == VeldKind::object || element.kind == VeldKind::select || element.element;
+    std::size_t size = pointers ? sizeof(void*) : element.type->size();
+    char* data = aggregate->data().as<char>();
+    m_output.put('(');
+    for (unsigned i = 0; i < aggregate->size(); ++i, data += size) {
+        if (i) m_output.put(',');
+        if (pointers)
+            write_element(element, reinterpret_cast<void**>(data), aggregate);
+        else if (element.kind == VeldKind::text && !*reinterpret_cast<char**>(data))
+            m_output.put('$');
+        else
+            write_value(element, data);
+    }
+    m_output.put(')');
+    leave();
+}
+
+void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
+    if (reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved) aggregate->_resolveExternal(slot, nullptr, 0);
+    if (!*slot) return m_output.put('$');
+    const VeldRemnant* remnant = veld_is_object(*slot) ? nullptr : VeldRemnant::at(*slot);
+    if (remnant) return m_output.put(remnant->text);
+    write_value(shape, slot);
+}
+
+const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
+    if (type->index() >= m_plans.size()) m_plans.resize(VeldType::all().size());
+    std::unique_ptr<Plan>& plan = m_plans[type->index()];
+    if (plan) return *plan;
+    plan = std::make_unique<Plan>();
+    plan->type = type;
+    plan->object = type->offset_of(veldtype_VeldObject.raw());
+    plan->combined = type->is_complex();
+    auto entities = entities_of(type);
+    for (const VeldField& field : type->fields()) {
+        // An entity between the one that declares the attribute and this one may narrow it to whole numbers.
+        auto narrows = [&field](const VeldType* entity) {
+            return entity->domain() && entity->domain()->p21_whole_numbers && entity != field.declared_by &&
+                   entity->is_a(field.declared_by);
+        };
+        bool whole = field.kind == VeldKind::real && std::any_of(entities.begin(), entities.end(), narrows);
+        plan->fields.push_back({&field, &shape_of(field.type), whole});
+    }
+    plan->whole = {type, upper_case(type->name()), 0, plan->fields.size()};
+    for (const VeldType* entity : entities) {
+        Part part{entity, upper_case(entity->name()), 0, 0};
+        for (std::size_t i = 0; i < plan->fields.size(); ++i)
+            if (plan->fields[i].field->declared_by == entity && !part.count++) part.first = i;
+        plan->partials.push_back(std::move(part));
+    }
+    return *plan;
+}
+
+VeldP21Emitter::Shape& VeldP21Emitter::shape_of(VeldType* type) {
+    std::unique_ptr<Shape>& place = m_shapes[type];
+    if (place) return *place;
+    place = std::make_unique<Shape>();
+    Shape& shape = *place;  // the map may move while the inner shapes are made
+    shape.type = type;
+    shape.kind = type->kind();
+    if (type->aggregate_kind() != VeldAggregateKind::none) {
+        // Aggregates of BOOLEANs hold LOGICALs too.
+        VeldType* element = type->element();
+        shape.element = &shape_of(element->kind() == VeldKind::boolean ? veldtype_VeldLogical.operator->() : element);
+    }
+    for (const VeldVariable& variable : type->variables()) {
+        if (shape.kind == VeldKind::select) {
+            shape.names.push_back(upper_case(variable.name + 1) + '(');
+            shape.members.push_back(&shape_of(variable.type->operator->()));
+        } else if (shape.kind == VeldKind::enumeration) {
+            shape.names.push_back('.' + upper_case(variable.name) + '.');
+        }
+    }
+    return shape;
+}
