@@ -43,13 +43,6 @@ char VeldAggregate::addObject(VeldObject* object) {
     return 1;
 }
 
-bool VeldAggregate::provisional() const noexcept { return m_flags & flag_provisional; }
-
-void VeldAggregate::filled() noexcept {
-    modified();
-    m_flags &= static_cast<std::uint16_t>(~flag_provisional);
-}
-
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
     if (capacity <= m_capacity) return true;
     // References still to be resolved are remembered by their place, so they are resolved before it changes.

@@ -34,11 +34,6 @@ VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldTypeInit init, Vel
     m_type->m_conversion = conversion;
 }
 
-VeldType* VeldTypePtr::operator->() {
-    m_type->force_load();
-    return m_type;
-}
-
 VeldType::VeldType(VeldTypePtr* pointer, const char* name, unsigned size)
     : m_pointer(pointer), m_name(name), m_size(size) {
     auto& types = registered_types();

@@ -186,6 +186,11 @@ private:
     std::atomic<VeldAttribute*> m_attributes{nullptr};
 };
 
+inline VeldType* VeldTypePtr::operator->() {
+    if (m_type->m_state != VeldType::State::complete) m_type->force_load();
+    return m_type;
+}
+
 inline const VeldVariable& VeldField::variable() const { return declared_by->variables()[index]; }
 
 // The name under which an aggregate class is registered.

@@ -43,7 +43,13 @@ protected:
     void _allocateElements(unsigned capacity) override { Base::reserve(capacity, sizeof(T)); }
     void insert_value(Value value, unsigned index) {
         if (index > Base::m_count) index = Base::m_count;
-        if (Base::open_gap(index, sizeof(T))) write(index, value);
+        if (index == Base::m_count && index < Base::m_capacity) {
+            _data()[Base::m_count++] = T{};
+            Base::filled();
+            write(index, value);
+        } else if (Base::open_gap(index, sizeof(T))) {
+            write(index, value);
+        }
     }
 
 private:
