@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-void* VeldObject::_address() { return this; }
+void* VeldObject::_address() { return dynamic_cast<void*>(this); }
 VeldTypePtr& VeldObject::classType() { return veldtype_VeldObject; }
 char VeldObject::size(unsigned, int) { return 0; }
 unsigned VeldObject::size() { return 0; }

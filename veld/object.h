@@ -35,7 +35,7 @@ public:
     VeldObject(const VeldObject&) = delete;
     VeldObject& operator=(const VeldObject&) = delete;
 
-    virtual void* _address();
+    virtual void* _address();  // start of the whole object, of which this is a part
     virtual VeldTypePtr& classType();
     virtual ~VeldObject();
     virtual char size(unsigned count, int fill);

@@ -36,7 +36,6 @@ public:                                                                         
     VELD_ALLOCATION(X)                           \
     X() noexcept;                                \
     ~X() override;                               \
-    void* _address() override;                   \
     VeldTypePtr& classType() override;           \
     using veld_supertypes = VeldTypes<__VA_ARGS__>; \
     VELD_LOCAL void veld_attributes(VeldType* type); \
@@ -48,7 +47,6 @@ private:
     VELD_ALLOCATION(X)                           \
     X() noexcept;                                \
     ~X() override;                               \
-    void* _address() override;                   \
     VeldTypePtr& classType() override;           \
     VELD_LOCAL static void veld_members(VeldType* type);
 
@@ -127,7 +125,6 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 #define VELD_REGISTER_ENTITY_(X, name, schema, complete)                                                 \
     X::X() noexcept {}                                                                                   \
     X::~X() {}                                                                                           \
-    void* X::_address() { return this; }                                                                 \
     VeldTypePtr& X::classType() { return veldtype_##X; }                                                 \
     static void veld_init_##X(VeldTypePtr& type) {                                                       \
         veld_describe_entity<X>(type, schema);                                                           \
@@ -149,7 +146,6 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 #define VELD_REGISTER_SELECT(X, name, schema)                                                      \
     X::X() noexcept {}                                                                             \
     X::~X() {}                                                                                     \
-    void* X::_address() { return this; }                                                           \
     VeldTypePtr& X::classType() { return veldtype_##X; }                                           \
     static void veld_init_##X(VeldTypePtr& type) {                                                 \
         veld_describe_select(type, schema);                                                        \
