@@ -1,0 +1,54 @@
+// Reads exchange files, looks at every value as a client would, writes them and compares: nothing may have changed.
+//
+//     part21_round_trip FILE...
+#include <meklib/meklib.h>
+#include "plain_reader.h"
+
+#include <cstdio>
+
+// Does for every field of every object what its getter does.
+static void look_at_everything(VeldDesign* design) {
+    VeldWalk walk(design, nullptr);
+    while (walk.next()) {
+        VeldObject* object = walk.object();
+        for (const VeldField& field : walk.type()->fields()) {
+            void** slot = reinterpret_cast<void**>(static_cast<char*>(walk.start()) + field.offset);
+            if (field.type->aggregate_kind() != VeldAggregateKind::none)
+                veld_aggregate(object, reinterpret_cast<VeldAggregate*&>(*slot), field.type->pointer());
+            else if (field.kind == VeldKind::object || field.kind == VeldKind::select)
+                veld_reference(object, *slot);
+        }
+    }
+}
+
+static bool check(const char* path, const std::string& copy) {
+    VeldP21Report read, written;
+    VeldDesign* design = VeldP21Parser::read(path, &read);
+    if (!design) return false;
+    look_at_everything(design);
+    bool sound = VeldP21Writer::write(design, copy.c_str(), &written);
+    VELD.closeDesign(design);
+    std::string first = file_text(copy);
+    std::string changes = difference(plain_file(file_text(path)), plain_file(first));
+
+    design = VeldP21Parser::read(copy.c_str());
+    sound &= design && VeldP21Writer::write(design, copy.c_str());
+    VELD.closeDesign(design);
+    bool same = file_text(copy) == first;
+    std::remove(copy.c_str());
+
+    std::printf("%s: %llu records, %llu errors, %llu warnings%s%s%s\n", path,
+                static_cast<unsigned long long>(read.records), static_cast<unsigned long long>(read.errors),
+                static_cast<unsigned long long>(read.warnings), read.lossy || written.lossy ? ", LOSSY" : "",
+                changes.empty() ? "" : ", CHANGED", same ? "" : ", NOT THE SAME THE SECOND TIME");
+    std::fputs(changes.c_str(), stdout);
+    return sound && same && changes.empty();
+}
+
+int main(int count, char** arguments) {
+    meklib_init();
+    int failed = 0;
+    for (int i = 1; i < count; ++i) failed += !check(arguments[i], "part21_round_trip.stp");
+    std::printf("%d of %d files failed\n", failed, count - 1);
+    return failed != 0;
+}
