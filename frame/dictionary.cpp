@@ -1,11 +1,11 @@
 #include "dictionary_tables.h"
+#include "frame.h"
+
+#include <meklib/meklib.h>
 
 #include <algorithm>
 #include <cstring>
 #include <vector>
-
-#include <meklib/meklib.h>
-#include "frame.h"
 
 namespace {
 
@@ -38,31 +38,34 @@ private:
     VeldObject* object(MeklibObjectIndex index) const {
         return index < 0 ? m_builtin_domains[static_cast<unsigned>(~index)] : m_objects[static_cast<unsigned>(index)];
     }
+    unsigned identifier(const MeklibEmbeddedObject& record) const {
+        return m_identifier_bases[static_cast<unsigned>(record.oid_prefix)] | static_cast<unsigned>(record.oid_low);
+    }
     void find_objects(const Part& part);
     void make_objects(Part& part);
     void fill_objects(Part& part);
     void add_aliases(const Part& part);
 
     std::vector<VeldDomain*> m_builtin_domains;
+    std::vector<unsigned> m_identifier_bases;
     std::vector<VeldObject*> m_objects;
     std::vector<Part> m_parts;
 };
 
-unsigned object_identifier(const MeklibEmbeddedObject& record) {
+// The numbers that stand for a prefix here; 0 when there are none left.
+unsigned identifier_base(const unsigned char (&bytes)[20]) {
     VeldOIDPrefix prefix{};
-    std::memcpy(prefix.bytes, meklib_oid_prefixes[static_cast<unsigned>(record.oid_prefix)], sizeof prefix.bytes);
+    std::memcpy(prefix.bytes, bytes, sizeof prefix.bytes);
     VeldDesignIndex* index = VELD.design_index();
     const VeldOIDPrefix* known = index->findPrefix(&prefix);
     if (!known) known = index->addPrefix(&prefix);
-    if (!known) {
-        veld_ec()->error("embedded schema: Cannot get OID prefix\n");
-        return 0;
-    }
-    return known->base | static_cast<unsigned>(record.oid_low);
+    if (!known) veld_ec()->error("embedded schema: Cannot get OID prefix\n");
+    return known ? known->base : 0;
 }
 
 Builder::Builder() : m_objects(meklib_embedded_objects.count) {
     for (VeldTypePtr* type : meklib_builtin_types) m_builtin_domains.push_back((*type)->acquireDomain());
+    for (auto& prefix : meklib_oid_prefixes) m_identifier_bases.push_back(identifier_base(prefix));
 
     unsigned first = 0, first_alias = 0;
     for (const MeklibEmbeddedDesign& record : meklib_embedded_designs) {
@@ -107,7 +110,7 @@ void Builder::find_objects(const Part& part) {
         const MeklibEmbeddedObject& record = meklib_embedded_objects[i];
         const char* name = text(record.object_name);
         VeldObject*& found = m_objects[i];
-        if (record.oid_prefix >= 0) found = part.design->findObject(object_identifier(record));
+        if (record.oid_prefix >= 0) found = part.design->findObject(identifier(record));
         if (!found && name) found = part.design->findObject(name);
         if (!found) veld_ec()->error("embedded schema: Could not resolve reference: %s\n", name ? name : "<oid-only>");
     }
@@ -122,7 +125,7 @@ void Builder::make_objects(Part& part) {
             part.whole = false;
             continue;
         }
-        made->oid(object_identifier(record));
+        made->oid(identifier(record));
         if (record.initial_size) made->size(record.initial_size, -1);
         if (record.object_name) part.design->addName(text(record.object_name), made);
         m_objects[i] = made;
@@ -156,4 +159,7 @@ void Builder::add_aliases(const Part& part) {
 
 }  // namespace
 
-void meklib_create_builtin_schemas() { Builder().build(); }
+void meklib_create_builtin_schemas() {
+    veld_error_disable(veld_ec()->find_error(veld_error_design_not_found));
+    Builder().build();
+}

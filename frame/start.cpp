@@ -1,14 +1,13 @@
-#include <meklib/meklib.h>
 #include "frame.h"
+
+#include <meklib/meklib.h>
 
 void meklib_init() {
     meklib_force_load_all();
     VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
-    VeldDesign* schema = meklib_schema();
+    meklib_schema();
     for (int protocol = meklib_schema_ap203; protocol <= meklib_schema_ap242; ++protocol)
         meklib_schema_context(static_cast<MeklibSchemaType>(protocol));
-    // Designs without a protocol of their own are written under that of their schema.
-    meklib_put_schema(schema, meklib_schema_ap242);
 }
 
 void mek_schema_force_load() { meklib_force_load_all(); }
@@ -26,6 +25,8 @@ VeldDesign* meklib_schema() {
     if (!aliases->get(done)) {
         aliases->put(done, "present");
         meklib_add_protocol_names(schema);
+        // Designs without a protocol of their own are written under that of their schema.
+        meklib_put_schema(schema, meklib_schema_ap242);
     }
     return schema;
 }

@@ -12,6 +12,14 @@ namespace {
 
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
+// How many values the list at p holds; it has at least one.
+std::size_t value_count(const char* p, const char* end) {
+    std::size_t count = 0;
+    do p = value_end(p + 1, end), ++count;
+    while (*p == ',');
+    return count;
+}
+
 }  // namespace
 
 // The header's records are objects like others where the workspace has a dictionary for them.
@@ -178,8 +186,9 @@ void VeldP21Reader::read_combined(const char* p, Class& of) {
 void VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
-    auto* attributes =
-        of.domain->p21_read_attributes ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
+    // A record that holds all values is read like any other, whatever its name.
+    bool ask = of.domain->p21_read_attributes && value_count(p, m_end) != of.fields.size();
+    auto* attributes = ask ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
     if (attributes) {
         std::vector<Field> fields;
         for (VeldAttribute* attribute : *attributes)
@@ -420,17 +429,26 @@ void VeldP21Reader::fill(VeldAggregate* aggregate, const void* elements, std::si
 
 template <class T, class Read>
 bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregate, Read read) {
-    m_values.clear();
+    constexpr std::size_t most = 64;
+    T few[most];
     std::size_t count = 0;
-    for (;; p = skip(p + 1), ++count) {
-        T value{};
-        if (!read(p, value)) return false;
-        m_values.append(reinterpret_cast<char*>(&value), sizeof value);
+    m_values.clear();
+    for (;; p = skip(p + 1)) {
+        if (count == most) {
+            m_values.append(reinterpret_cast<char*>(few), sizeof few);
+            count = 0;
+        }
+        if (!read(p, few[count++])) return false;
         p = skip(p);
         if (*p != ',') break;
     }
     if (*p != ')') return unexpected(p, "a comma or parenthesis");
-    fill(aggregate, m_values.data(), count + 1, sizeof(T));
+    if (m_values.empty()) {
+        fill(aggregate, few, count, sizeof(T));
+    } else {
+        m_values.append(reinterpret_cast<char*>(few), count * sizeof(T));
+        fill(aggregate, m_values.data(), m_values.size() / sizeof(T), sizeof(T));
+    }
     return true;
 }
 
