@@ -46,7 +46,8 @@ std::string name_key(const char* use, MeklibSchemaType protocol, const char* ent
     return std::string(use) + ' ' + label(protocol) + entity;
 }
 
-const char* write_name(VeldDomain* domain, VeldObject* object) {
+// The name under which a protocol writes objects of the domain; null when it has none of its own.
+const char* meklib_p21_write_name(VeldDomain* domain, VeldObject* object) {
     VeldDesign* schema = domain->design();
     DictionaryOfString* aliases = schema ? schema->aliases() : nullptr;
     if (!aliases || !object) return nullptr;
@@ -61,22 +62,28 @@ const char* write_name(VeldDomain* domain, VeldObject* object) {
     return aliases->get(name_key("WRITE", protocol, domain->name()).c_str());
 }
 
-void add_names(VeldDesign* schema, MeklibSchemaType protocol, const Rename& names) {
-    VeldDomain* domain = schema->findDomain(names.entity);
-    if (!domain) return;
-    domain->p21_write_name = write_name;
+// Either name may be null. What the schema lacks is left out.
+void meklib_add_ap_rename(MeklibSchemaType protocol, VeldDesign* schema, const char* entity, const char* write_name,
+                          const char* short_name) {
+    VeldDomain* domain = schema->findDomain(entity);
+    if (!label(protocol) || !domain) return;
+    domain->p21_write_name = meklib_p21_write_name;
 
     DictionaryOfString* aliases = schema->aliases();
-    aliases->put(names.write_name, names.entity);
-    aliases->put(name_key("WRITE", protocol, names.entity).c_str(), names.write_name);
-    aliases->put(names.short_name, names.entity);
-    aliases->put(name_key("SHORT", protocol, names.entity).c_str(), names.short_name);
+    if (write_name) {
+        aliases->put(write_name, entity);
+        aliases->put(name_key("WRITE", protocol, entity).c_str(), write_name);
+    }
+    if (short_name) {
+        aliases->put(short_name, entity);
+        aliases->put(name_key("SHORT", protocol, entity).c_str(), short_name);
+    }
 }
 
 bool same_name(const char* a, const char* b) { return a && b && veld_strcasecmp(a, b) == 0; }
 
 // Records under another name than the domain's own hold no `name`.
-ListOfVeldAttribute* read_attributes(VeldDomain* domain, VeldObject* object, const char* name) {
+ListOfVeldAttribute* meklib_p21_alias_attributes(VeldDomain* domain, VeldObject* object, const char* name) {
     ListOfVeldAttribute* all = domain->typeAttributes();
     if (same_name(name, domain->name()) || same_name(name, domain->short_name())) return all;
 
@@ -104,13 +111,15 @@ DictionaryOfString* meklib_aliases(VeldDesign* schema) {
 
 void meklib_add_protocol_names(VeldDesign* schema) {
     DictionaryOfString* aliases = schema->aliases();
-    for (const Rename& names : ap203_names) add_names(schema, meklib_schema_ap203, names);
-    for (const Rename& names : ap224_names) add_names(schema, meklib_schema_ap224, names);
+    for (const Rename& names : ap203_names)
+        meklib_add_ap_rename(meklib_schema_ap203, schema, names.entity, names.write_name, names.short_name);
+    for (const Rename& names : ap224_names)
+        meklib_add_ap_rename(meklib_schema_ap224, schema, names.entity, names.write_name, names.short_name);
 
     aliases->put("machining_feature", "instanced_feature");
     aliases->put("advanced_brep_representation", "advanced_brep_shape_representation");
     if (VeldDomain* domain = schema->findDomain("advanced_brep_shape_representation"))
-        domain->p21_read_attributes = read_attributes;
+        domain->p21_read_attributes = meklib_p21_alias_attributes;
 }
 
 MeklibP21AttReadManager::MeklibP21AttReadManager() = default;
