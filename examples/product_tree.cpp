@@ -166,7 +166,7 @@ int main(int argc, char** argv) {
     for (auto* context : veld_instances<mek_global_unit_assigned_context>(design))
         for (mek_unit* unit : *context->units())
             if (unit && unit->_named_unit()) units.insert(unit_name(unit->_named_unit()));
-    std::printf("%s\nunits:", meklib_get_schema_name(design));
+    std::printf("protocol: %s\nunits:", meklib_get_schema_name(design));
     for (const std::string& unit : units) std::printf(" %s", unit.c_str());
     std::printf("\n\n");
 
