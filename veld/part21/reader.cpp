@@ -110,11 +110,13 @@ bool VeldP21Reader::choose_schemas() {
     m_design->state().file_context = m_design->own_ap_context();
     m_names = std::make_unique<Names>(m_design);
     m_class_ids.assign(VeldType::all().size(), no_class);
-    m_keywords.resize(1024);
+    m_keywords.resize(std::size_t{1} << keyword_bits);
     return true;
 }
 
 void VeldP21Reader::find_records() {
+    // Room for more than most files need; what is not used costs nothing.
+    m_records.reserve(static_cast<std::size_t>(m_end - m_next) / 40 + 1);
     bool in_data = true;
     while (m_next < m_end) {
         const char* p = skip(m_next);
@@ -162,6 +164,7 @@ static bool is_record_start(const char* p) {
 // begins a record ends it.
 const char* VeldP21Reader::statement_end(const char* p) {
     for (;; ++p) {
+        p = next_mark(p, m_end);
         switch (*p) {
             case ';': return p + 1;
             case '\n':
@@ -296,11 +299,14 @@ VeldTextRecord* VeldP21Reader::text_record(Span text) {
 }
 
 unsigned VeldP21Reader::class_of_keyword(Span keyword) {
-    std::uint32_t hash = 0;
-    for (const char* p = keyword.begin; p != keyword.end; ++p) hash = hash * 31 + static_cast<unsigned char>(*p);
-    Keyword& met = m_keywords[hash % m_keywords.size()];
-    if (met.text.size() == keyword.size() && std::memcmp(met.text.begin, keyword.begin, keyword.size()) == 0)
-        return met.class_id;
+    // Length, beginning and end tell most names apart.
+    std::size_t size = keyword.size();
+    std::uint64_t first = 0, last = 0;
+    std::memcpy(&first, keyword.begin, size < 8 ? size : 8);
+    if (size > 8) std::memcpy(&last, keyword.end - 8, 8);
+    std::uint64_t hash = (first ^ last * 31 ^ size) * 0x9E3779B97F4A7C15u;
+    Keyword& met = m_keywords[hash >> (64 - keyword_bits)];
+    if (met.text.size() == size && std::memcmp(met.text.begin, keyword.begin, size) == 0) return met.class_id;
     VeldType* type = keyword.size() ? m_names->entity(std::string(keyword.begin, keyword.end)) : nullptr;
     met = {keyword, type ? class_of(type) : no_class};
     return met.class_id;

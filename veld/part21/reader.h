@@ -130,6 +130,7 @@ private:
         Span text;
         unsigned class_id = no_class;
     };
+    static constexpr int keyword_bits = 12;
     std::vector<Keyword> m_keywords;
 
     // The value being read.

@@ -7,6 +7,10 @@
 #include <cstdint>
 #include <cstring>
 
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
 namespace p21 {
 
 struct Span {
@@ -40,6 +44,22 @@ inline const char* skip(const char* p, const char* end) {
     return is_blank(*p) || *p == '/' ? skip_blanks(p, end) : p;
 }
 
+// The next semicolon, quote, slash or line break.
+inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
+#if defined(__SSE2__)
+    const __m128i semicolon = _mm_set1_epi8(';'), quote = _mm_set1_epi8('\''), slash = _mm_set1_epi8('/'),
+                  line_break = _mm_set1_epi8('\n');
+    for (; end - p >= 16; p += 16) {
+        __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+        __m128i marks = _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(text, semicolon), _mm_cmpeq_epi8(text, quote)),
+                                     _mm_or_si128(_mm_cmpeq_epi8(text, slash), _mm_cmpeq_epi8(text, line_break)));
+        if (int found = _mm_movemask_epi8(marks)) return p + __builtin_ctz(static_cast<unsigned>(found));
+    }
+#endif
+    while (*p != ';' && *p != '\'' && *p != '/' && *p != '\n') ++p;
+    return p;
+}
+
 // Past the closing quote of the text whose opening quote is at p; null when it has none.
 inline const char* text_end(const char* p, const char* end) {
     for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(end - p)))); ++p) {
@@ -49,8 +69,18 @@ inline const char* text_end(const char* p, const char* end) {
     return nullptr;
 }
 
+// Which characters can stand in a name, as a table: names are looked at more than anything else.
+struct NameCharacters {
+    bool can_stand[256] = {};
+    constexpr NameCharacters() {
+        for (int c = 0; c < 256; ++c)
+            can_stand[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+    }
+};
+inline constexpr NameCharacters name_characters;
+
 inline const char* name_end(const char* p) {
-    while (is_name(*p)) ++p;
+    while (name_characters.can_stand[static_cast<unsigned char>(*p)]) ++p;
     return p;
 }
 
