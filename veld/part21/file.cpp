@@ -98,15 +98,9 @@ void Output::flush() {
     if (std::fwrite(m_buffer.get(), 1, size, m_file) != size) fail("writing failed");
 }
 
-void Output::put(const char* text, std::size_t size) {
-    while (size) {
-        std::size_t part = size < most_at_once ? size : most_at_once;
-        char* out = room(part);
-        std::memcpy(out, text, part);
-        written(out + part);
-        text += part;
-        size -= part;
-    }
+void Output::put_long(const char* text, std::size_t size) {
+    for (; size > most_at_once; text += most_at_once, size -= most_at_once) put(text, most_at_once);
+    put(text, size);
 }
 
 bool Output::complete() {

@@ -42,13 +42,19 @@ public:
         return m_next;
     }
     void written(char* end) { m_next = end; }
-    void put(const char* text, std::size_t size);
-    void put(const char* text) { put(text, std::strlen(text)); }
     void put(char c) {
         char* out = room(1);
         *out = c;
         written(out + 1);
     }
+    void put(const char* text, std::size_t size) {
+        if (size > most_at_once) return put_long(text, size);
+        char* out = room(size);
+        std::memcpy(out, text, size);
+        written(out + size);
+    }
+    void put(const std::string& text) { put(text.data(), text.size()); }
+    void put(const char* text) { put(text, std::strlen(text)); }
 
     // Makes the file what was written. False when anything went wrong since the beginning.
     bool complete();
@@ -56,6 +62,7 @@ public:
 
 private:
     void flush();
+    void put_long(const char* text, std::size_t size);
     void fail(const char* what);
 
     std::string m_path;       // the target itself, where the given path is a link to it

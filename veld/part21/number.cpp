@@ -17,25 +17,38 @@ constexpr std::uint64_t exact_integers = std::uint64_t{1} << 53;
 
 constexpr int sure_digits = 15;  // two decimals of so many digits are never the same double
 
-char* copy(char* out, const char* text, int length) {
-    std::memcpy(out, text, static_cast<std::size_t>(length));
-    return out + length;
-}
-
-char* zeros(char* out, int count) {
-    std::memset(out, '0', static_cast<std::size_t>(count));
+// Copies of a fixed size are faster; there is room for them in every buffer here.
+constexpr int most_digits = 20;
+char* copy_digits(char* out, const char* digits, int count) {
+    std::memcpy(out, digits, most_digits);
     return out + count;
 }
 
-// 0.digits times ten to the power of `point`, the shorter way of the two.
+void write_eight(char* out, std::uint32_t value) {
+    static constexpr char pairs[] =
+        "00010203040506070809101112131415161718192021222324252627282930313233343536373839404142434445464748495051525354"
+        "555657585960616263646566676869707172737475767778798081828384858687888990919293949596979899";
+    std::uint32_t high = value / 10000, low = value % 10000;
+    std::memcpy(out, pairs + high / 100 * 2, 2);
+    std::memcpy(out + 2, pairs + high % 100 * 2, 2);
+    std::memcpy(out + 4, pairs + low / 100 * 2, 2);
+    std::memcpy(out + 6, pairs + low % 100 * 2, 2);
+}
+
+// The digits times ten to the power of `point - count`, the shorter way of the two.
 char* write_decimal(char* out, const char* digits, int count, int point) {
-    int fixed = point <= 0 ? 2 - point + count : (point > count ? point : count) + 1;
+    if (point > 0 && point < count) {
+        std::memcpy(out, digits, most_digits);
+        out[point] = '.';
+        return copy_digits(out + point + 1, digits + point, count - point);
+    }
+    int fixed = point <= 0 ? 2 - point + count : point + 1;
     int exponent = point - 1;
     int exponent_length = exponent > 99 || exponent < -99 ? 5 : 4;
     if (fixed > count + 1 + exponent_length) {
         *out++ = digits[0];
         *out++ = '.';
-        out = copy(out, digits + 1, count - 1);
+        out = copy_digits(out, digits + 1, count - 1);
         *out++ = 'E';
         *out++ = exponent < 0 ? '-' : '+';
         unsigned size = static_cast<unsigned>(exponent < 0 ? -exponent : exponent);
@@ -44,19 +57,15 @@ char* write_decimal(char* out, const char* digits, int count, int point) {
         *out++ = static_cast<char>('0' + size % 10);
         return out;
     }
+    static constexpr char zeros[most_digits + 1] = "00000000000000000000";
     if (point <= 0) {
         *out++ = '0';
         *out++ = '.';
-        return copy(zeros(out, -point), digits, count);
+        return copy_digits(copy_digits(out, zeros, -point), digits, count);
     }
-    if (point >= count) {
-        out = zeros(copy(out, digits, count), point - count);
-        *out++ = '.';
-        return out;
-    }
-    out = copy(out, digits, point);
+    out = copy_digits(copy_digits(out, digits, count), zeros, point - count);
     *out++ = '.';
-    return copy(out, digits + point, count - point);
+    return out;
 }
 
 }  // namespace
@@ -125,15 +134,33 @@ bool read_integer(const char*& p, int& value) {
     return true;
 }
 
-char* write_integer(char* out, std::uint64_t value) { return std::to_chars(out, out + longest_number, value).ptr; }
+char* write_integer(char* out, std::uint64_t value) {
+    constexpr std::uint32_t limit = 100000000;
+    if (value >= limit) {
+        out = write_integer(out, value / limit);
+        write_eight(out, static_cast<std::uint32_t>(value % limit));
+        return out + 8;
+    }
+    auto small = static_cast<std::uint32_t>(value);
+    int count = 1 + (small >= 10) + (small >= 100) + (small >= 1000) + (small >= 10000) + (small >= 100000) +
+                (small >= 1000000) + (small >= 10000000);
+    char digits[16];
+    write_eight(digits, small);
+    std::memcpy(out, digits + 8 - count, 8);
+    return out + count;
+}
 
 char* write_real(char* out, double value) {
     if (std::signbit(value)) {
         *out++ = '-';
         value = -value;
     }
-    if (value == 0) return copy(out, "0.", 2);
-    char digits[longest_number];
+    if (value < 100000 && value == static_cast<int>(value)) {
+        out = write_integer(out, static_cast<std::uint64_t>(value));
+        *out++ = '.';
+        return out;
+    }
+    char digits[2 * most_digits];
     // Most numbers were typed or rounded by somebody: scaled up to 15 digits they are whole. As no other decimal of
     // so many digits is the same double, it is the shortest.
     if (value >= 1e-8 && value < 1e15) {
@@ -144,10 +171,12 @@ char* write_real(char* out, double value) {
             while (places < largest_exact_power && value * powers[places] < powers[sure_digits - 1]) ++places;
         auto scaled = static_cast<std::uint64_t>(value * powers[places] + 0.5);
         if (static_cast<double>(scaled) / powers[places] == value) {
-            int count = static_cast<int>(std::to_chars(digits, digits + sizeof digits, scaled).ptr - digits);
-            int point = count - places;
-            while (digits[count - 1] == '0') --count;
-            return write_decimal(out, digits, count, point);
+            write_eight(digits, static_cast<std::uint32_t>(scaled / 100000000));
+            write_eight(digits + 8, static_cast<std::uint32_t>(scaled % 100000000));
+            int first = 0, end = 16;
+            while (digits[first] == '0') ++first;
+            while (digits[end - 1] == '0') --end;
+            return write_decimal(out, digits + first, end - first, 16 - first - places);
         }
     }
     char text[longest_number];

@@ -11,7 +11,8 @@ bool read_real(const char*& p, double& value);
 // The same for whole numbers, which may end in a point and zeros. False also for those beyond an int.
 bool read_integer(const char*& p, int& value);
 
-inline constexpr int longest_number = 32;
+// Room that each of the functions below needs; the number itself is shorter.
+inline constexpr int longest_number = 64;
 
 // The shortest text that reads back to the same value, with a point; returns its end. The value must be finite.
 char* write_real(char* out, double value);

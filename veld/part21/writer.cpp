@@ -39,6 +39,9 @@ private:
         Shape* element = nullptr;        // of an aggregate
         std::vector<std::string> names;  // of a select's members with their parenthesis, of an enumeration's items
         std::vector<Shape*> members;     // of a select
+        // Of a reference: the virtual table met last, and where the VeldObject part lies from there.
+        void* table = nullptr;
+        std::ptrdiff_t object = 0;
     };
     struct Field {
         const VeldField* field;
@@ -48,16 +51,17 @@ private:
     // The values that stand behind one keyword.
     struct Part {
         const VeldType* entity;
-        std::string keyword;
-        std::size_t first, count;  // among the fields
+        std::string opening;  // the keyword and its parenthesis
+        bool has_other_names;
+        std::vector<Field> fields;
     };
     struct Plan {
         VeldType* type;
         unsigned object;  // where the VeldObject part lies
         bool combined;
-        std::vector<Field> fields;
         Part whole;
-        std::vector<Part> partials;  // one for each entity
+        std::vector<Part> partials;  // one for each entity, in the order of their names
+        bool partials_have_other_names = false;
     };
 
     void number_objects();
@@ -70,11 +74,14 @@ private:
     const char* schema_name() const;
     void write_record(char* start, const Plan& plan);
     void write_body(char* start, const Plan& plan);
-    void write_part(char* start, const Plan& plan, const Part& part);
-    void write_combined(char* start, const Plan& plan);
-    const char* keyword(const Part& part, VeldObject* object);
-    bool is_lost(void* held, VeldObject* owner, void* slot);
+    void write_part(char* start, VeldObject* object, const Part& part);
+    void write_in_order(char* start, const Plan& plan, const char* others);
+    std::string opening(const Part& part, VeldObject* object);
     void write_field(const Field& field, VeldObject* object, char* slot);
+    void write_empty(const Field& field, VeldObject* object, char* slot);
+    static bool holds_pointer(const Shape& shape) {
+        return shape.kind == VeldKind::object || shape.kind == VeldKind::select || shape.element;
+    }
     void write_value(Shape& shape, void* slot);
     void write_text(const char* text);
     void write_reference(Shape& shape, void* part);
@@ -107,6 +114,9 @@ private:
     std::vector<std::uint64_t> m_taken;  // above the last one, in order
     std::size_t m_next_taken = 0;
 
+    static constexpr std::size_t most_known_chunks = 256;
+    std::uintptr_t m_own_chunks[most_known_chunks] = {};
+
     // Objects that live elsewhere, with their numbers in this file.
     std::unordered_map<VeldObject*, std::uint64_t> m_guest_numbers;
     std::vector<VeldObject*> m_guests;
@@ -115,7 +125,6 @@ private:
     std::uint64_t m_number = 0;
     const Plan* m_plan = nullptr;
     const VeldField* m_field = nullptr;
-    std::string m_keyword;
     std::vector<void*> m_around;  // selects and aggregates around the value
 };
 
@@ -206,7 +215,14 @@ std::uint64_t VeldP21Emitter::next_number() {
 }
 
 std::uint64_t VeldP21Emitter::number_of(VeldObject* object) {
-    if (VeldDesignSection::of(object) == m_section) return object->p21_id();
+    // Most objects lie near each other.
+    auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
+    std::uintptr_t& known = m_own_chunks[chunk % most_known_chunks];
+    if (known == chunk) return object->p21_id();
+    if (VeldDesignSection::of(object) == m_section) {
+        known = chunk;
+        return object->p21_id();
+    }
     std::uint64_t& number = m_guest_numbers[object];
     if (!number) {
         number = next_number();
@@ -301,19 +317,26 @@ void VeldP21Emitter::write_record(char* start, const Plan& plan) {
     *out++ = '=';
     m_output.written(out);
     write_body(start, plan);
-    m_output.put(";\n");
+    m_output.put(";\n", 2);
     ++m_messages.report().records;
 }
 
 void VeldP21Emitter::write_body(char* start, const Plan& plan) {
     m_plan = &plan;
     auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
-    if (plan.type == VeldTextRecord::veld_type().raw())
+    const VeldNotes::Note* others =
+        object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
+    if (plan.type == VeldTextRecord::veld_type().raw()) {
         m_output.put(reinterpret_cast<VeldTextRecord*>(start)->record);
-    else if (plan.combined || (object->is_noted() && VeldNotes::of(object).find(object, VeldNotes::partials_slot())))
-        write_combined(start, plan);
-    else
-        write_part(start, plan, plan.whole);
+    } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
+        write_in_order(start, plan, others ? others->text : ";");
+    } else if (plan.combined) {
+        m_output.put('(');
+        for (const Part& part : plan.partials) write_part(start, object, part);
+        m_output.put(')');
+    } else {
+        write_part(start, object, plan.whole);
+    }
 }
 
 static std::string upper_case(std::string text) {
@@ -321,60 +344,54 @@ static std::string upper_case(std::string text) {
     return text;
 }
 
-// Partial records stand in the order of their names, with those for which the object has no part among them.
-void VeldP21Emitter::write_combined(char* start, const Plan& plan) {
+// A combined record whose parts have other names than usual, or are not all among those of the class: `others` holds
+// the text of the latter, with a semicolon at its end.
+void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* others) {
     auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
-    const VeldNotes::Note* note =
-        object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
     struct Partial {
-        std::string keyword;
+        std::string opening;
         const Part* part;
         Span text;
     };
     std::vector<Partial> partials;
-    for (const Part& part : plan.partials) partials.push_back({keyword(part, object), &part, {}});
-    if (note) {
-        const char* end = note->text + std::strlen(note->text);  // after a semicolon
-        for (const char* text = note->text; *text != ';';) {
-            const char* after_name = name_end(text + 1);
-            const char* next = list_end(skip(after_name, end), end);
-            partials.push_back({upper_case({text, after_name}), nullptr, {text, next}});
-            text = next;
-        }
+    for (const Part& part : plan.partials) partials.push_back({opening(part, object), &part, {}});
+    const char* end = others + std::strlen(others);
+    for (const char* text = others; *text != ';';) {
+        const char* after_name = name_end(text + 1);
+        const char* next = list_end(skip(after_name, end), end);
+        partials.push_back({upper_case({text, after_name}) + '(', nullptr, {text, next}});
+        text = next;
     }
-    std::stable_sort(partials.begin(), partials.end(),
-                     [](const Partial& a, const Partial& b) { return a.keyword < b.keyword; });
+    std::stable_sort(partials.begin(), partials.end(), [](const Partial& a, const Partial& b) { return a.opening < b.opening; });
     m_output.put('(');
     for (const Partial& partial : partials) {
         if (partial.part)
-            write_part(start, plan, *partial.part);
+            write_part(start, object, *partial.part);
         else
             m_output.put(partial.text.begin, partial.text.size());
     }
     m_output.put(')');
 }
 
-// The name of the entity as the design's protocol has it.
-const char* VeldP21Emitter::keyword(const Part& part, VeldObject* object) {
-    bool short_names = VeldP21Writer::use_short_names != 0;
+// The name of the entity as the design's protocol has it, and a parenthesis.
+std::string VeldP21Emitter::opening(const Part& part, VeldObject* object) {
     VeldDomain* domain = part.entity->domain();
-    if (!domain || (!domain->p21_write_name && !short_names)) return part.keyword.c_str();
+    bool short_names = VeldP21Writer::use_short_names != 0;
+    if (!part.has_other_names) return part.opening;
     if (domain->p21_write_name && object->is_noted() && m_same_protocol && !short_names)
-        if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot())) return note->text;
+        if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot()))
+            return std::string(note->text) + '(';
     const char* name = domain->p21_write_name ? domain->p21_write_name(domain, object) : nullptr;
     if (!name && short_names) name = domain->short_name();
-    if (!name) return part.keyword.c_str();
-    m_keyword = name;
-    return veld_strtoupper(m_keyword.data());
+    return name ? upper_case(name) + '(' : part.opening;
 }
 
-void VeldP21Emitter::write_part(char* start, const Plan& plan, const Part& part) {
-    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
-    m_output.put(keyword(part, object));
-    m_output.put('(');
-    for (std::size_t i = 0; i < part.count; ++i) {
-        const Field& field = plan.fields[part.first + i];
-        if (i) m_output.put(',');
+void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& part) {
+    m_output.put(part.has_other_names ? opening(part, object) : part.opening);
+    bool first = true;
+    for (const Field& field : part.fields) {
+        if (!first) m_output.put(',');
+        first = false;
         write_field(field, object, start + field.field->offset);
     }
     m_output.put(')');
@@ -382,7 +399,7 @@ void VeldP21Emitter::write_part(char* start, const Plan& plan, const Part& part)
 
 void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* slot) {
     m_field = field.field;
-    bool empty = false;
+    bool empty;
     switch (field.shape->kind) {
         case VeldKind::real: empty = *reinterpret_cast<double*>(slot) == 0; break;
         case VeldKind::single: empty = *reinterpret_cast<float*>(slot) == 0; break;
@@ -393,18 +410,13 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
         case VeldKind::text:
         case VeldKind::binary: empty = !*reinterpret_cast<char**>(slot); break;
         case VeldKind::object:
-        case VeldKind::select: {
-            void* held = *reinterpret_cast<void**>(slot);
-            empty = !veld_is_object(held) && !is_lost(held, object, slot);
-            break;
-        }
+        case VeldKind::select: empty = !veld_is_object(*reinterpret_cast<void**>(slot)); break;
         default: {
             void* held = *reinterpret_cast<void**>(slot);
-            empty = !veld_is_object(held) ? !is_lost(held, object, slot) : static_cast<VeldAggregate*>(held)->is_provisional();
+            empty = !veld_is_object(held) || static_cast<VeldAggregate*>(held)->is_provisional();
         }
     }
-    if (empty)
-        if (const char* blank = veld_blank(object, *field.field, slot)) return m_output.put(blank);
+    if (empty) return write_empty(field, object, slot);
     if (field.whole_number) {
         double value = *reinterpret_cast<double*>(slot);
         if (std::isfinite(value)) return m_output.written(write_whole(m_output.room(longest_number), value));
@@ -412,13 +424,18 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
     write_value(*field.shape, slot);
 }
 
-// Whether the slot refers to an object that is no more; one that was not yet looked up is looked up first.
-bool VeldP21Emitter::is_lost(void* held, VeldObject* owner, void* slot) {
-    if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) {
-        veld_access_object(owner, slot);
-        return true;
+// Zero, or no object: that may be a value, none at all, or a reference that leads nowhere.
+void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* slot) {
+    if (holds_pointer(*field.shape)) {
+        void*& held = *reinterpret_cast<void**>(slot);
+        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) veld_access_object(object, slot);
+        if (held && !(!veld_is_object(held) && VeldRemnant::at(held)) &&
+            !(veld_is_object(held) && field.shape->element && static_cast<VeldAggregate*>(held)->is_provisional()))
+            return write_value(*field.shape, slot);
     }
-    return held && !VeldRemnant::at(held);
+    if (const char* blank = veld_blank(object, *field.field, slot)) return m_output.put(blank);
+    if (field.whole_number) return m_output.put('0');
+    write_value(*field.shape, slot);
 }
 
 const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) const {
@@ -489,6 +506,7 @@ void VeldP21Emitter::write_value(Shape& shape, void* slot) {
 }
 
 void VeldP21Emitter::write_text(const char* text) {
+    if (!*text) return m_output.put("''", 2);
     m_output.put('\'');
     while (*text) {
         char* out = m_output.room(Output::most_at_once);
@@ -500,7 +518,15 @@ void VeldP21Emitter::write_text(const char* text) {
 }
 
 void VeldP21Emitter::write_reference(Shape& shape, void* part) {
-    std::uint64_t number = number_of(shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part));
+    // Parts with the same virtual table lie alike in their objects.
+    void* table;
+    std::memcpy(&table, part, sizeof table);
+    if (table != shape.table) {
+        VeldObject* object = shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part);
+        shape.table = table;
+        shape.object = reinterpret_cast<char*>(object) - static_cast<char*>(part);
+    }
+    std::uint64_t number = number_of(reinterpret_cast<VeldObject*>(static_cast<char*>(part) + shape.object));
     char* out = m_output.room(longest_number);
     *out++ = '#';
     m_output.written(write_integer(out, number));
@@ -526,7 +552,7 @@ void VeldP21Emitter::write_select(VeldUnion* select) {
     if (member >= shape.members.size()) return write_nothing("its select holds nothing");
     Shape& held = *shape.members[member];
     if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved &&
-        (held.kind == VeldKind::object || held.kind == VeldKind::select || held.element))
+        holds_pointer(held))
         veld_access_object(select, &select->m_value.pointer);
     if (const char* reason = flaw(held, &select->m_value)) return write_nothing(reason);
     if (!enter(select)) return;
@@ -547,9 +573,10 @@ void VeldP21Emitter::write_select(VeldUnion* select) {
 }
 
 void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
-    if (!enter(aggregate)) return;
     Shape& element = *shape.element;
-    bool pointers = element.kind == VeldKind::object || element.kind == VeldKind::select || element.element;
+    bool nests = element.kind == VeldKind::select || element.element;
+    if (nests && !enter(aggregate)) return;
+    bool pointers = holds_pointer(element);
     std::size_t size = pointers ? sizeof(void*) : element.type->size();
     char* data = aggregate->data().as<char>();
     m_output.put('(');
@@ -563,7 +590,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
             write_value(element, data);
     }
     m_output.put(')');
-    leave();
+    if (nests) leave();
 }
 
 void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
@@ -583,6 +610,13 @@ const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
     plan->object = type->offset_of(veldtype_VeldObject.raw());
     plan->combined = type->is_complex();
     auto entities = entities_of(type);
+    auto part_of = [](const VeldType* entity) {
+        VeldDomain* domain = entity->domain();
+        bool has_other_names = domain && (domain->p21_write_name || VeldP21Writer::use_short_names);
+        return Part{entity, upper_case(entity->name()) + '(', has_other_names, {}};
+    };
+    plan->whole = part_of(type);
+    for (const VeldType* entity : entities) plan->partials.push_back(part_of(entity));
     for (const VeldField& field : type->fields()) {
         // An entity between the one that declares the attribute and this one may narrow it to whole numbers.
         auto narrows = [&field](const VeldType* entity) {
@@ -590,15 +624,12 @@ const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
                    entity->is_a(field.declared_by);
         };
         bool whole = field.kind == VeldKind::real && std::any_of(entities.begin(), entities.end(), narrows);
-        plan->fields.push_back({&field, &shape_of(field.type), whole});
+        plan->whole.fields.push_back({&field, &shape_of(field.type), whole});
+        for (Part& part : plan->partials)
+            if (part.entity == field.declared_by) part.fields.push_back(plan->whole.fields.back());
     }
-    plan->whole = {type, upper_case(type->name()), 0, plan->fields.size()};
-    for (const VeldType* entity : entities) {
-        Part part{entity, upper_case(entity->name()), 0, 0};
-        for (std::size_t i = 0; i < plan->fields.size(); ++i)
-            if (plan->fields[i].field->declared_by == entity && !part.count++) part.first = i;
-        plan->partials.push_back(std::move(part));
-    }
+    std::sort(plan->partials.begin(), plan->partials.end(), [](const Part& a, const Part& b) { return a.opening < b.opening; });
+    for (const Part& part : plan->partials) plan->partials_have_other_names |= part.has_other_names;
     return *plan;
 }
 
