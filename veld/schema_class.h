@@ -34,8 +34,6 @@ public:                                                                         
 // In an entity class; its direct supertypes follow the name, or VeldStructure when it has none.
 #define VELD_ENTITY(X, ...)                      \
     VELD_ALLOCATION(X)                           \
-    X() noexcept;                                \
-    ~X() override;                               \
     VeldTypePtr& classType() override;           \
     using veld_supertypes = VeldTypes<__VA_ARGS__>; \
     VELD_LOCAL void veld_attributes(VeldType* type); \
@@ -45,8 +43,6 @@ private:
 // In a select class.
 #define VELD_SELECT(X)                           \
     VELD_ALLOCATION(X)                           \
-    X() noexcept;                                \
-    ~X() override;                               \
     VeldTypePtr& classType() override;           \
     VELD_LOCAL static void veld_members(VeldType* type);
 
@@ -60,7 +56,6 @@ private:
     class API A : public VeldAggregateBase<A, X>::Kind {                    \
         VELD_ALLOCATION(A)                                                  \
         explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
-        ~A() override;                                                      \
         using veld_kind = Veld##Kind;                                       \
         static VeldTypePtr& veld_element_type() { return veldtype_##X; }    \
     };
@@ -84,6 +79,12 @@ template <class X> VELD_LOCAL VeldObject* veld_create(VeldDesignSection* section
 template <class A>
 VELD_LOCAL VeldObject* veld_create_aggregate(VeldDesignSection* section, VeldDomain* domain, unsigned capacity) {
     return new (section, domain) A(capacity);
+}
+// An object with the defaults of its class, from which the type-init functions take the places of fields. It is there
+// as long as the descriptors are, so nothing destroys it.
+template <class X> VELD_LOCAL VeldObject* veld_prototype() {
+    alignas(X) static char place[sizeof(X)];
+    return ::new (place) X;
 }
 template <class X> VELD_LOCAL VeldObject* veld_object_part(void* start) { return static_cast<X*>(start); }
 
@@ -119,12 +120,9 @@ VELD_API void veld_describe_aggregate(VeldTypePtr& type, VeldTypePtr& kind, Veld
 VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, const char* const* items, int count);
 
 #define VELD_REGISTER_CLASS_(X, name, creator, init, address)                                            \
-    static X veld_prototype_##X;                                                                         \
-    VeldTypePtr veldtype_##X(name, sizeof(X), &veld_prototype_##X, creator<X>, init, address<X>);
+    VeldTypePtr veldtype_##X(name, sizeof(X), veld_prototype<X>(), creator<X>, init, address<X>);
 
 #define VELD_REGISTER_ENTITY_(X, name, schema, complete)                                                 \
-    X::X() noexcept {}                                                                                   \
-    X::~X() {}                                                                                           \
     VeldTypePtr& X::classType() { return veldtype_##X; }                                                 \
     static void veld_init_##X(VeldTypePtr& type) {                                                       \
         veld_describe_entity<X>(type, schema);                                                           \
@@ -144,8 +142,6 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 
 // Followed by the body that declares the members to `type`.
 #define VELD_REGISTER_SELECT(X, name, schema)                                                      \
-    X::X() noexcept {}                                                                             \
-    X::~X() {}                                                                                     \
     VeldTypePtr& X::classType() { return veldtype_##X; }                                           \
     static void veld_init_##X(VeldTypePtr& type) {                                                 \
         veld_describe_select(type, schema);                                                        \
@@ -155,13 +151,11 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
     void X::veld_members([[maybe_unused]] VeldType* type)
 
 #define VELD_REGISTER_AGGREGATE(A, name)                                                           \
-    A::~A() {}                                                                                     \
     static void veld_init_##A(VeldTypePtr& type) {                                                 \
         veld_describe_aggregate(type, A::veld_kind::veld_type(), A::veld_slots::veld_type(),       \
                                 A::veld_element_type());                                           \
     }                                                                                              \
-    static A veld_prototype_##A;                                                                   \
-    VeldTypePtr veldtype_##A(veld_build_aggname(name, #A), sizeof(A), &veld_prototype_##A,         \
+    VeldTypePtr veldtype_##A(veld_build_aggname(name, #A), sizeof(A), veld_prototype<A>(),         \
                              veld_create_aggregate<A>, veld_init_##A, veld_object_part<A>);
 
 #define VELD_REGISTER_ENUMERATION(E, name, schema, ...)                                            \
