@@ -19,13 +19,25 @@ static void look_at_all(VeldDesign* design) {
         }
 }
 
-static std::string written(VeldDesign* design, VeldP21Report* report) {
+static std::string written(VeldDesign* design) {
     static const std::string path = std::filesystem::temp_directory_path() / ("part21-" + std::to_string(getpid()));
-    if (!VeldP21Writer::write(design, path.c_str(), report)) std::abort();
+    if (!VeldP21Writer::write(design, path.c_str())) std::abort();
     std::ifstream file(path, std::ios::binary);
     std::string text{std::istreambuf_iterator<char>(file), {}};
     std::filesystem::remove(path);
+    // The writer makes up a FILE_NAME where there was none, and the time is never the same.
+    if (std::size_t line = text.find("\nFILE_NAME("); !design->header("file_name") && line != std::string::npos)
+        text.erase(line, text.find('\n', line + 1) - line);
     return text;
+}
+
+[[noreturn]] static void fail(const char* what, const std::string& expected, const std::string& found) {
+    std::size_t same = 0;
+    while (same < expected.size() && same < found.size() && expected[same] == found[same]) ++same;
+    std::size_t line = same ? expected.rfind('\n', same - 1) + 1 : 0;
+    std::fprintf(stderr, "%s:\n%s\nbecomes\n%s\n", what, expected.substr(line, 300).c_str(),
+                 found.substr(line, 300).c_str());
+    std::abort();
 }
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
@@ -37,17 +49,16 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
     VeldDesign* design = VeldP21Parser::read(reinterpret_cast<const char*>(data), size, "input");
     if (!design) return 0;
-    VeldP21Report first_report, second_report;
-    std::string first = written(design, &first_report);
+    std::string first = written(design);
     look_at_all(design);
-    bool unchanged = written(design, nullptr) == first;
+    std::string again = written(design);
     VELD.closeDesign(design);
+    if (again != first) fail("Looking changes what is written", first, again);
 
-    design = VeldP21Parser::read(first.data(), first.size(), "input written", &second_report);
-    if (!design || !unchanged || second_report.records != first_report.records || written(design, nullptr) != first) {
-        std::fprintf(stderr, "The written file is not read as what was written:\n%s", first.c_str());
-        std::abort();
-    }
+    design = VeldP21Parser::read(first.data(), first.size(), "input written");
+    if (!design) fail("What was written cannot be read", first, "");
+    again = written(design);
     VELD.closeDesign(design);
+    if (again != first) fail("What was written is read as something else", first, again);
     return 0;
 }
