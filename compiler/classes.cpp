@@ -5,12 +5,6 @@
 
 namespace {
 
-std::string super_name(const Entity* super) { return super ? super->cpp() : "VeldStructure"; }
-
-std::vector<const Entity*> supertypes(const Entity& entity) {
-    return entity.supertypes.empty() ? std::vector<const Entity*>{nullptr} : entity.supertypes;
-}
-
 std::string header_of(const Definition& definition) {
     return "meklib/" + definition.subject + '/' + definition.cpp() + ".h";
 }
@@ -25,6 +19,30 @@ void add_header(std::set<std::string>& headers, const Type& declared) {
 
 void write_includes(std::ostream& out, const std::set<std::string>& headers) {
     for (const std::string& header : headers) out << "#include <" << header << ">\n";
+}
+
+constexpr std::size_t line_length = 120;
+
+// A member function of one statement.
+void write_function(std::ostream& out, const std::string& head, const std::string& body, const char* comment = "") {
+    std::string line = "    " + head + " { " + body + "; }" + comment;
+    if (line.size() > line_length) line = "    " + head + " {" + comment + "\n        " + body + ";\n    }";
+    out << line << '\n';
+}
+
+// Items separated by commas, on as many lines as they need.
+void write_list(std::ostream& out, const std::string& head, const std::vector<std::string>& items, const char* end) {
+    std::string line = head;
+    for (const std::string& item : items) {
+        std::string next = item + (&item == &items.back() ? end : ",");
+        if (line.size() + next.size() > line_length) {
+            line.erase(line.find_last_not_of(' ') + 1);
+            out << line << '\n';
+            line = "        ";
+        }
+        line += next + (&item == &items.back() ? "\n" : " ");
+    }
+    out << line;
 }
 
 void write_attribute(std::ostream& out, const Attribute& attribute) {
@@ -46,9 +64,8 @@ void write_attribute(std::ostream& out, const Attribute& attribute) {
     else if (type.is_number() && (attribute.optional || attribute.redeclared))
         set = "veld_store_optional(this, " + field + ", value)";
 
-    out << "    " << pointer << ' ' << name << "() { return " << get << "; }"
-        << (attribute.optional ? "  // optional\n" : "\n");
-    out << "    void " << name << '(' << (is_text ? "const char*" : pointer) << " value) { " << set << "; }\n";
+    write_function(out, pointer + ' ' + name + "()", "return " + get, attribute.optional ? "  // optional" : "");
+    write_function(out, "void " + name + '(' + (is_text ? "const char*" : pointer) + " value)", set);
 }
 
 void write_field(std::ostream& out, const Attribute& attribute) {
@@ -70,15 +87,13 @@ void write_class(std::ostream& out, const Entity& entity) {
     for (const Attribute& attribute : entity.attributes) add_header(headers, attribute.type);
     write_includes(out, headers);
 
-    const char* separator = " : ";
-    out << "\nclass MEKLIB_API " << entity.cpp();
-    for (const Entity* super : supertypes(entity)) {
-        out << separator << "public virtual " << super_name(super);
-        separator = ", ";
-    }
-    out << " {\n    VELD_ENTITY(" << entity.cpp();
-    for (const Entity* super : supertypes(entity)) out << ", " << super_name(super);
-    out << ")\n";
+    std::vector<std::string> bases, names = {entity.cpp()};
+    for (const Entity* super : entity.supertypes) names.push_back(super->cpp());
+    if (entity.supertypes.empty()) names.push_back("VeldStructure");
+    for (std::size_t i = 1; i < names.size(); ++i) bases.push_back("public virtual " + names[i]);
+    out << '\n';
+    write_list(out, "class MEKLIB_API " + entity.cpp() + " : ", bases, " {");
+    write_list(out, "    VELD_ENTITY(", names, ")");
     if (!entity.attributes.empty()) {
         out << "public:\n";
         for (const Attribute& attribute : entity.attributes) write_attribute(out, attribute);
@@ -93,8 +108,8 @@ void write_class(std::ostream& out, const Select& select) {
     for (const Type& member : select.members) add_header(headers, member);
     write_includes(out, headers);
 
-    out << "\nclass MEKLIB_API " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(" << select.cpp()
-        << ")\npublic:\n";
+    out << "\nclass MEKLIB_API " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(" << select.cpp() << ")\n"
+        << "public:\n";
     int position = 0;
     for (const Type& member : select.members) {
         const Type& type = member.stored();
@@ -102,11 +117,19 @@ void write_class(std::ostream& out, const Select& select) {
         std::string get, value = cpp;
         switch (type.kind) {
             case Type::text:
-            case Type::binary: get = "text(" + at + ')', value = "const char*"; break;
-            case Type::real: get = "real(" + at + ')'; break;
-            case Type::integer: get = "integer(" + at + ')'; break;
+            case Type::binary:
+                get = "text(" + at + ')', value = "const char*";
+                break;
+            case Type::real:
+                get = "real(" + at + ')';
+                break;
+            case Type::integer:
+                get = "integer(" + at + ')';
+                break;
             case Type::boolean:
-            case Type::logical: get = "byte(" + at + ')'; break;
+            case Type::logical:
+                get = "byte(" + at + ')';
+                break;
             default:
                 if (type.kind == Type::named && type.definition->kind == Definition::enumeration) {
                     get = "static_cast<" + cpp + ">(enumeration(" + at + "))";
@@ -115,16 +138,17 @@ void write_class(std::ostream& out, const Select& select) {
                     value = cpp += '*';
                 }
         }
-        out << "    char is_" << name << "() { return holds(" << at << "); }\n";
-        out << "    " << cpp << " _" << name << "() { return " << get << "; }\n";
-        out << "    void _" << name << '(' << value << " value) { put(" << at << ", value); }\n";
+        write_function(out, "char is_" + name + "()", "return holds(" + at + ')');
+        write_function(out, cpp + " _" + name + "()", "return " + get);
+        write_function(out, "void _" + name + '(' + value + " value)", "put(" + at + ", value)");
     }
     out << "};\n";
 }
 
 void write_class(std::ostream& out, const Enumeration& enumeration, bool has_aggregates) {
-    write_includes(out, {"meklib/declarations.h"});
-    if (has_aggregates) write_includes(out, {"veld/schema_class.h"});
+    std::set<std::string> headers = {"meklib/declarations.h"};
+    if (has_aggregates) headers.insert("veld/schema_class.h");
+    write_includes(out, headers);
     out << "\nenum " << enumeration.cpp() << " : int {\n    " << enumeration.cpp() << "_unset = -1,\n";
     for (const std::string& item : enumeration.items) out << "    " << enumeration.cpp() << '_' << item << ",\n";
     out << "};\nMEKLIB_API void veld_update_prim(VeldObject* owner, " << enumeration.cpp() << "* slot, "
@@ -159,11 +183,16 @@ std::string ClassFile::source() const { return definition->subject + '/' + defin
 
 std::string ClassFile::header_text() const {
     std::ostringstream out;
-    out << "#pragma once\n\n";
+    out << "// Generated from schema/" << definition->subject << '/' << definition->file() << ".\n#pragma once\n\n";
     switch (definition->kind) {
-        case Definition::entity: write_class(out, static_cast<const Entity&>(*definition)); break;
-        case Definition::select: write_class(out, static_cast<const Select&>(*definition)); break;
-        default: write_class(out, static_cast<const Enumeration&>(*definition), !aggregates.empty());
+        case Definition::entity:
+            write_class(out, static_cast<const Entity&>(*definition));
+            break;
+        case Definition::select:
+            write_class(out, static_cast<const Select&>(*definition));
+            break;
+        default:
+            write_class(out, static_cast<const Enumeration&>(*definition), !aggregates.empty());
     }
     if (!aggregates.empty()) out << '\n';
     for (const Type* aggregate : aggregates) write_aggregate(out, *aggregate);
@@ -174,7 +203,8 @@ std::string ClassFile::source_text(const Schema& schema) const {
     std::ostringstream out;
     std::string names = '(' + definition->cpp() + ", \"" + definition->name + "\", \"" + schema.name + '"';
     std::vector<std::string> variables;
-    out << "#include <" << header() << ">\n\n";
+    write_includes(out, {header(), "veld/schema_class.h"});
+    out << '\n';
     if (definition->kind == Definition::entity) {
         auto& entity = static_cast<const Entity&>(*definition);
         if (entity.combination) {
@@ -191,9 +221,9 @@ std::string ClassFile::source_text(const Schema& schema) const {
         out << "VELD_REGISTER_SELECT" << names << ')';
         write_variables(out, variables);
     } else {
-        out << "VELD_REGISTER_ENUMERATION" << names;
-        for (const std::string& item : static_cast<const Enumeration&>(*definition).items) out << ", \"" << item << '"';
-        out << ")\n";
+        for (const std::string& item : static_cast<const Enumeration&>(*definition).items)
+            variables.push_back('"' + item + '"');
+        write_list(out, "VELD_REGISTER_ENUMERATION" + names + ", ", variables, ")");
     }
     for (const Type* aggregate : aggregates)
         out << "VELD_REGISTER_AGGREGATE(" << aggregate->cpp() << ", \"" << aggregate->domain() << "\")\n";
@@ -224,7 +254,8 @@ std::string declarations_text(const Schema& schema, const std::string& state) {
         out << (enumeration ? "enum " : "class ") << class_name(type) << (enumeration ? " : int;\n" : ";\n");
     }
     out << '\n';
-    for (const Class& type : schema.classes()) out << "extern MEKLIB_API VeldTypePtr veldtype_" << class_name(type) << ";\n";
+    for (const Class& type : schema.classes())
+        out << "extern MEKLIB_API VeldTypePtr veldtype_" << class_name(type) << ";\n";
     return out.str();
 }
 

@@ -13,22 +13,31 @@ const Type& Type::stored() const {
 
 static const char* prefix(Type::Kind kind) {
     switch (kind) {
-        case Type::list: return "ListOf";
-        case Type::set: return "SetOf";
-        case Type::bag: return "BagOf";
-        default: return "ArrayOf";
+        case Type::list:
+            return "ListOf";
+        case Type::set:
+            return "SetOf";
+        case Type::bag:
+            return "BagOf";
+        default:
+            return "ArrayOf";
     }
 }
 
 // What the names of the runtime's aggregates call their elements.
 static const char* element_name(Type::Kind kind) {
     switch (kind) {
-        case Type::text: return "String";
-        case Type::real: return "Double";
-        case Type::integer: return "Integer";
+        case Type::text:
+            return "String";
+        case Type::real:
+            return "Double";
+        case Type::integer:
+            return "Integer";
         case Type::boolean:
-        case Type::logical: return "Boolean";
-        default: return "Binary";
+        case Type::logical:
+            return "Boolean";
+        default:
+            return "Binary";
     }
 }
 
@@ -41,14 +50,22 @@ static std::string aggregate_name(const Type& type, std::string (Type::*name)() 
 std::string Type::domain() const {
     const Type& type = stored();
     switch (type.kind) {
-        case text: return "VeldSTR";
-        case binary: return "VeldBinarySTR";
-        case real: return "double";
-        case integer: return "int";
-        case boolean: return "VeldBoolean";
-        case logical: return "VeldLogical";
-        case named: return type.definition->name;
-        default: return aggregate_name(type, &Type::domain);
+        case text:
+            return "VeldSTR";
+        case binary:
+            return "VeldBinarySTR";
+        case real:
+            return "double";
+        case integer:
+            return "int";
+        case boolean:
+            return "VeldBoolean";
+        case logical:
+            return "VeldLogical";
+        case named:
+            return type.definition->name;
+        default:
+            return aggregate_name(type, &Type::domain);
     }
 }
 
@@ -56,13 +73,19 @@ std::string Type::cpp() const {
     const Type& type = stored();
     switch (type.kind) {
         case text:
-        case binary: return "char*";
-        case real: return "double";
-        case integer: return "int";
+        case binary:
+            return "char*";
+        case real:
+            return "double";
+        case integer:
+            return "int";
         case boolean:
-        case logical: return "char";
-        case named: return type.definition->cpp();
-        default: return aggregate_name(type, &Type::cpp);
+        case logical:
+            return "char";
+        case named:
+            return type.definition->cpp();
+        default:
+            return aggregate_name(type, &Type::cpp);
     }
 }
 
@@ -133,8 +156,9 @@ std::vector<Class> Schema::classes() const {
 }
 
 std::string accessor(const std::string& name) {
-    static const std::set<std::string> capitalised = {"address", "attributes", "class", "concept",  "design", "domain",
-                                                      "identifier", "max", "min", "operator", "size"};
+    static const std::set<std::string> capitalised = {"address", "attributes", "class",      "concept",
+                                                      "design",  "domain",     "identifier", "max",
+                                                      "min",     "operator",   "size"};
     if (!capitalised.count(name)) return name;
     std::string accessor = name;
     accessor[0] = static_cast<char>(accessor[0] - 'a' + 'A');

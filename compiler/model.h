@@ -52,6 +52,7 @@ struct Definition {
     Place place;
 
     std::string cpp() const { return "mek_" + name; }
+    std::string file() const { return std::filesystem::path(place.file).filename().string(); }
 };
 
 struct DefinedType : Definition {

@@ -13,7 +13,10 @@ namespace {
 class Parser {
 public:
     Parser(const Place& start, std::string subject, std::string text, Schema& schema)
-        : m_file(start.file), m_subject(std::move(subject)), m_text(std::move(text)), m_schema(schema),
+        : m_file(start.file),
+          m_subject(std::move(subject)),
+          m_text(std::move(text)),
+          m_schema(schema),
           m_next_line(start.line) {
         advance();
     }
@@ -32,9 +35,9 @@ public:
 
     Type type() {
         static constexpr std::pair<std::string_view, Type::Kind> words[] = {
-            {"STRING", Type::text},   {"BINARY", Type::binary},   {"REAL", Type::real}, {"NUMBER", Type::real},
-            {"INTEGER", Type::integer}, {"BOOLEAN", Type::boolean}, {"LOGICAL", Type::logical},
-            {"LIST", Type::list},     {"SET", Type::set},         {"BAG", Type::bag},   {"ARRAY", Type::array}};
+            {"STRING", Type::text},     {"BINARY", Type::binary},   {"REAL", Type::real},       {"NUMBER", Type::real},
+            {"INTEGER", Type::integer}, {"BOOLEAN", Type::boolean}, {"LOGICAL", Type::logical}, {"LIST", Type::list},
+            {"SET", Type::set},         {"BAG", Type::bag},         {"ARRAY", Type::array}};
         Type type;
         for (auto [word, kind] : words) {
             if (!accept(word)) continue;

@@ -13,20 +13,24 @@ namespace {
 
 // The members of the runtime's objects; an accessor of that name would hide them.
 const std::set<std::string> object_members = {
-    "_address", "activate", "add_manager", "classType", "clear_modified", "clear_value", "design", "design_section",
-    "find_manager", "getAttribute", "getObject", "getString", "has_value", "isDesign", "is_modified", "is_noted",
-    "modified", "oid", "p21_id", "putObject", "putString", "recordCount", "recordSize", "size", "slotAddress",
-    "slotType", "veld_attributes", "veld_members", "veld_supertypes", "veld_type"};
+    "_address",    "activate",       "add_manager",     "classType",    "clear_modified",  "clear_value",
+    "design",      "design_section", "find_manager",    "getAttribute", "getObject",       "getString",
+    "has_value",   "isDesign",       "is_modified",     "is_noted",     "modified",        "oid",
+    "p21_id",      "putObject",      "putString",       "recordCount",  "recordSize",      "size",
+    "slotAddress", "slotType",       "veld_attributes", "veld_members", "veld_supertypes", "veld_type"};
 
 const std::set<std::string> cpp_words = {
-    "alignas", "alignof", "and", "and_eq", "asm", "auto", "bitand", "bitor", "bool", "break", "case", "catch", "char",
-    "class", "compl", "concept", "const", "constexpr", "const_cast", "continue", "decltype", "default", "delete", "do",
-    "double", "dynamic_cast", "else", "enum", "explicit", "export", "extern", "false", "float", "for", "friend", "goto",
-    "if", "inline", "int", "long", "max", "min", "mutable", "namespace", "new", "noexcept", "not", "not_eq", "nullptr",
-    "operator", "or", "or_eq", "private", "protected", "public", "register", "requires", "return", "short", "signed",
-    "sizeof", "static", "static_assert", "static_cast", "struct", "switch", "template", "this", "throw", "true", "try",
-    "typedef", "typeid", "typename", "union", "unsigned", "using", "virtual", "void", "volatile", "while", "xor",
-    "xor_eq"};
+    "alignas",  "alignof",      "and",        "and_eq",    "asm",      "auto",      "bitand",        "bitor",
+    "bool",     "break",        "case",       "catch",     "char",     "class",     "compl",         "concept",
+    "const",    "constexpr",    "const_cast", "continue",  "decltype", "default",   "delete",        "do",
+    "double",   "dynamic_cast", "else",       "enum",      "explicit", "export",    "extern",        "false",
+    "float",    "for",          "friend",     "goto",      "if",       "inline",    "int",           "long",
+    "max",      "min",          "mutable",    "namespace", "new",      "noexcept",  "not",           "not_eq",
+    "nullptr",  "operator",     "or",         "or_eq",     "private",  "protected", "public",        "register",
+    "requires", "return",       "short",      "signed",    "sizeof",   "static",    "static_assert", "static_cast",
+    "struct",   "switch",       "template",   "this",      "throw",    "true",      "try",           "typedef",
+    "typeid",   "typename",     "union",      "unsigned",  "using",    "virtual",   "void",          "volatile",
+    "while",    "xor",          "xor_eq"};
 
 class Reader {
 public:
@@ -90,8 +94,8 @@ private:
     void twice(std::map<std::string, Place>& seen, const std::string& name, const Place& place) {
         auto [first, is_new] = seen.emplace(name, place);
         if (!is_new)
-            fault(place, "'" + name + "' stands already at " + first->second.file + ':' +
-                             std::to_string(first->second.line));
+            fault(place,
+                  "'" + name + "' stands already at " + first->second.file + ':' + std::to_string(first->second.line));
     }
     void check_names() {
         std::map<std::string, Place> names;
@@ -220,8 +224,8 @@ private:
         if (type.innermost()) {
             m_aggregates.emplace(std::pair(type.depth(), type.domain()), type);
         } else {
-            static const std::set<std::string> nested = {"ListOfListOfInteger",  "SetOfListOfInteger",
-                                                         "ArrayOfArrayOfDouble", "ListOfListOfDouble",
+            static const std::set<std::string> nested = {"ListOfListOfInteger",         "SetOfListOfInteger",
+                                                         "ArrayOfArrayOfDouble",        "ListOfListOfDouble",
                                                          "ArrayOfArrayOfArrayOfDouble", "ListOfListOfListOfDouble"};
             std::string name = type.domain();
             if (name.find("Binary") != std::string::npos || (type.depth() > 1 && !nested.count(name)))

@@ -23,27 +23,27 @@
 
 template <class... T> struct VeldTypes {};
 
-#define VELD_ALLOCATION(X)                                                                                  \
-public:                                                                                                     \
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); } \
-    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {  \
-        return veld_new(size, section, domain, veldtype_##X);                                               \
-    }                                                                                                       \
+#define VELD_ALLOCATION(X)                                                                                 \
+public:                                                                                                    \
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
+        return veld_new(size, section, domain, veldtype_##X);                                              \
+    }                                                                                                      \
     static VeldTypePtr& veld_type() { return veldtype_##X; }
 
 // In an entity class; its direct supertypes follow the name, or VeldStructure when it has none.
-#define VELD_ENTITY(X, ...)                      \
-    VELD_ALLOCATION(X)                           \
-    VeldTypePtr& classType() override;           \
-    using veld_supertypes = VeldTypes<__VA_ARGS__>; \
+#define VELD_ENTITY(X, ...)                          \
+    VELD_ALLOCATION(X)                               \
+    VeldTypePtr& classType() override;               \
+    using veld_supertypes = VeldTypes<__VA_ARGS__>;  \
     VELD_LOCAL void veld_attributes(VeldType* type); \
-                                                 \
+                                                     \
 private:
 
 // In a select class.
-#define VELD_SELECT(X)                           \
-    VELD_ALLOCATION(X)                           \
-    VeldTypePtr& classType() override;           \
+#define VELD_SELECT(X)                 \
+    VELD_ALLOCATION(X)                 \
+    VeldTypePtr& classType() override; \
     VELD_LOCAL static void veld_members(VeldType* type);
 
 // An aggregate class: VELD_LIST(MY_API, ListOfmy_circle, my_circle). X is a class or an enumerated type.
@@ -119,49 +119,48 @@ VELD_API void veld_describe_select(VeldTypePtr& type, const char* schema);
 VELD_API void veld_describe_aggregate(VeldTypePtr& type, VeldTypePtr& kind, VeldTypePtr& base, VeldTypePtr& element);
 VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, const char* const* items, int count);
 
-#define VELD_REGISTER_CLASS_(X, name, creator, init, address)                                            \
+#define VELD_REGISTER_CLASS_(X, name, creator, init, address) \
     VeldTypePtr veldtype_##X(name, sizeof(X), veld_prototype<X>(), creator<X>, init, address<X>);
 
-#define VELD_REGISTER_ENTITY_(X, name, schema, complete)                                                 \
-    VeldTypePtr& X::classType() { return veldtype_##X; }                                                 \
-    static void veld_init_##X(VeldTypePtr& type) {                                                       \
-        veld_describe_entity<X>(type, schema);                                                           \
-        complete;                                                                                        \
-    }                                                                                                    \
+#define VELD_REGISTER_ENTITY_(X, name, schema, complete) \
+    VeldTypePtr& X::classType() { return veldtype_##X; } \
+    static void veld_init_##X(VeldTypePtr& type) {       \
+        veld_describe_entity<X>(type, schema);           \
+        complete;                                        \
+    }                                                    \
     VELD_REGISTER_CLASS_(X, name, veld_create, veld_init_##X, veld_object_part)
 
 // Followed by the body that declares the attributes to `type`.
-#define VELD_REGISTER_ENTITY(X, name, schema)          \
-    VELD_REGISTER_ENTITY_(X, name, schema, (void)0)    \
+#define VELD_REGISTER_ENTITY(X, name, schema)       \
+    VELD_REGISTER_ENTITY_(X, name, schema, (void)0) \
     void X::veld_attributes([[maybe_unused]] VeldType* type)
 
 // A combination of entities; it has no attributes of its own.
-#define VELD_REGISTER_COMPLEX(X, name, schema)                        \
-    VELD_REGISTER_ENTITY_(X, name, schema, type->make_complex())      \
+#define VELD_REGISTER_COMPLEX(X, name, schema)                   \
+    VELD_REGISTER_ENTITY_(X, name, schema, type->make_complex()) \
     void X::veld_attributes(VeldType*) {}
 
 // Followed by the body that declares the members to `type`.
-#define VELD_REGISTER_SELECT(X, name, schema)                                                      \
-    VeldTypePtr& X::classType() { return veldtype_##X; }                                           \
-    static void veld_init_##X(VeldTypePtr& type) {                                                 \
-        veld_describe_select(type, schema);                                                        \
-        X::veld_members(type.operator->());                                                        \
-    }                                                                                              \
-    VELD_REGISTER_CLASS_(X, name, veld_create, veld_init_##X, veld_object_part)                    \
+#define VELD_REGISTER_SELECT(X, name, schema)                                   \
+    VeldTypePtr& X::classType() { return veldtype_##X; }                        \
+    static void veld_init_##X(VeldTypePtr& type) {                              \
+        veld_describe_select(type, schema);                                     \
+        X::veld_members(type.operator->());                                     \
+    }                                                                           \
+    VELD_REGISTER_CLASS_(X, name, veld_create, veld_init_##X, veld_object_part) \
     void X::veld_members([[maybe_unused]] VeldType* type)
 
-#define VELD_REGISTER_AGGREGATE(A, name)                                                           \
-    static void veld_init_##A(VeldTypePtr& type) {                                                 \
-        veld_describe_aggregate(type, A::veld_kind::veld_type(), A::veld_slots::veld_type(),       \
-                                A::veld_element_type());                                           \
-    }                                                                                              \
-    VeldTypePtr veldtype_##A(veld_build_aggname(name, #A), sizeof(A), veld_prototype<A>(),         \
-                             veld_create_aggregate<A>, veld_init_##A, veld_object_part<A>);
+#define VELD_REGISTER_AGGREGATE(A, name)                                                                              \
+    static void veld_init_##A(VeldTypePtr& type) {                                                                    \
+        veld_describe_aggregate(type, A::veld_kind::veld_type(), A::veld_slots::veld_type(), A::veld_element_type()); \
+    }                                                                                                                 \
+    VeldTypePtr veldtype_##A(veld_build_aggname(name, #A), sizeof(A), veld_prototype<A>(), veld_create_aggregate<A>,  \
+                             veld_init_##A, veld_object_part<A>);
 
-#define VELD_REGISTER_ENUMERATION(E, name, schema, ...)                                            \
-    static void veld_init_##E(VeldTypePtr& type) {                                                 \
-        static const char* const items[] = {__VA_ARGS__};                                          \
-        veld_describe_enumeration(type, schema, items, sizeof items / sizeof *items);              \
-    }                                                                                              \
-    VeldTypePtr veldtype_##E(name, sizeof(E), veld_init_##E, nullptr);                             \
+#define VELD_REGISTER_ENUMERATION(E, name, schema, ...)                               \
+    static void veld_init_##E(VeldTypePtr& type) {                                    \
+        static const char* const items[] = {__VA_ARGS__};                             \
+        veld_describe_enumeration(type, schema, items, sizeof items / sizeof *items); \
+    }                                                                                 \
+    VeldTypePtr veldtype_##E(name, sizeof(E), veld_init_##E, nullptr);                \
     void veld_update_prim(VeldObject* owner, E* slot, E value) { veld_store(owner, *slot, value); }
