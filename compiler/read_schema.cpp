@@ -93,9 +93,10 @@ private:
     // A second declaration of a name.
     void twice(std::map<std::string, Place>& seen, const std::string& name, const Place& place) {
         auto [first, is_new] = seen.emplace(name, place);
+        const Place& other = first->second;
         if (!is_new)
-            fault(place,
-                  "'" + name + "' stands already at " + first->second.file + ':' + std::to_string(first->second.line));
+            fault(place, "'" + name + "' is declared already in line " + std::to_string(other.line) +
+                             (other.file == place.file ? "" : " of " + other.file));
     }
     void check_names() {
         std::map<std::string, Place> names;

@@ -1,0 +1,73 @@
+// What the schema compiler says about sources that make no sense.
+#include "model.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Fault {
+    const char* file;
+    const char* text;
+    const char* message;  // with the line
+};
+
+class Faults : public testing::TestWithParam<Fault> {};
+
+TEST_P(Faults, AreReportedWithTheirLine) {
+    fs::path folder = fs::path(testing::TempDir()) / "faulty_schema";
+    fs::remove_all(folder);
+    fs::create_directories(folder / "geometry");
+    fs::create_directories(folder / "complex");
+    std::ofstream(folder / "geometry" / "points.exp")
+        << "ENTITY item;\n  name : STRING;\nEND_ENTITY;\n\nENTITY point\n  SUBTYPE OF (item);\nEND_ENTITY;\n\n"
+           "TYPE colour = ENUMERATION OF\n  (red);\nEND_TYPE;\n";
+    for (const char* list : {"aggregates.txt", "short_names.txt", "complex/combinations.txt"})
+        std::ofstream(folder / list) << "";
+
+    Schema good;
+    ASSERT_TRUE(read_schema(folder, good));
+    std::ofstream(folder / GetParam().file) << GetParam().text;
+    testing::internal::CaptureStderr();
+    Schema schema;
+    EXPECT_FALSE(read_schema(folder, schema));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              (folder / GetParam().file).generic_string() + ':' + GetParam().message + '\n');
+    fs::remove_all(folder);
+}
+
+const char new_file[] = "geometry/more.exp";
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Faults,
+    testing::Values(
+        Fault{new_file, "ENTITY line;\n  length REAL;\nEND_ENTITY;\n", "2: error: expected ':' before 'REAL'"},
+        Fault{new_file, "ENTITY line;\n", "2: error: expected a name in lower case at the end"},
+        Fault{new_file, "(* never ends\n", "1: error: comment without an end"},
+        Fault{new_file, "ENTITY line;\n  start : piont;\nEND_ENTITY;\n", "2: error: there is no type 'piont'"},
+        Fault{new_file, "\nENTITY line\n  SUBTYPE OF (colour);\nEND_ENTITY;\n",
+              "2: error: there is no entity 'colour'"},
+        Fault{new_file, "ENTITY line;\n  a : REAL;\n  a : REAL;\nEND_ENTITY;\n",
+              "3: error: 'a' is declared already in line 2"},
+        Fault{new_file, "ENTITY a\n  SUBTYPE OF (b);\nEND_ENTITY;\nENTITY b\n  SUBTYPE OF (a);\nEND_ENTITY;\n",
+              "1: error: 'a' is declared in terms of itself"},
+        Fault{new_file, "TYPE a = SELECT\n  (b);\nEND_TYPE;\nTYPE b = a;\nEND_TYPE;\n",
+              "1: error: 'a' is declared in terms of itself"},
+        Fault{new_file, "ENTITY line\n  SUBTYPE OF (point);\n  SELF\\item.nmae : STRING;\nEND_ENTITY;\n",
+              "3: error: 'item' has no attribute 'nmae' to redeclare"},
+        Fault{new_file, "ENTITY line;\n  SELF\\item.name : STRING;\nEND_ENTITY;\n",
+              "2: error: 'item' is no supertype of 'line'"},
+        Fault{new_file, "ENTITY line;\n  modified : BOOLEAN;\nEND_ENTITY;\n",
+              "2: error: the accessor 'modified' would hide a member of the runtime's classes"},
+        Fault{new_file, "ENTITY a_b;\nEND_ENTITY;\nTYPE a = ENUMERATION OF\n  (b);\nEND_TYPE;\n",
+              "3: error: 'mek_a_b' is declared already in line 1"},
+        Fault{new_file, "ENTITY line;\n  a : SET OF SET OF REAL;\nEND_ENTITY;\n",
+              "2: error: the library has no class SetOfSetOfDouble"},
+        Fault{"aggregates.txt", "# more\nSET OF line\n", "2: error: there is no type 'line'"},
+        Fault{"short_names.txt", "line ln\n", "1: error: there is no entity 'line'"},
+        Fault{"complex/combinations.txt", "item & point\n", "1: error: 'point' and 'item' are already one"}));
+
+}  // namespace
