@@ -162,6 +162,7 @@ void bench_part21(const char* path) {
     std::filesystem::create_directory(folder);
     std::string source = folder + "/read.stp", target = folder + "/written.stp";
     auto copy = [&](const std::string& to) {
+        std::filesystem::remove(to);
         std::FILE* file = std::fopen(to.c_str(), "wb");
         if (!file || std::fwrite(text.data(), 1, text.size(), file) != text.size() || std::fclose(file) != 0)
             std::exit(1);
@@ -185,8 +186,9 @@ void bench_part21(const char* path) {
     std::printf("  memory held: %.2f bytes for each byte of the file (aim: 3)\n", held / size);
     std::filesystem::remove_all(folder);
 
-    std::printf("  ten times the data takes %.1f times as long\n",
-                read_time / reading(repeated(data, text.size() / 10)));
-    std::printf("  a shell of a million faces takes %.1f times as long as one of a hundred thousand\n",
-                reading(one_shell(1'000'000)) / reading(one_shell(100'000)));
+    std::string tenth = repeated(data, text.size() / 10);
+    std::printf("  a tenth of the data takes %.2f times as long for each byte (aim: 1)\n",
+                reading(tenth) / static_cast<double>(tenth.size()) * size / read_time);
+    std::printf("  a shell of 100,000 faces takes %.2f times as long for each face as one of a million (aim: 1)\n",
+                10 * reading(one_shell(100'000)) / reading(one_shell(1'000'000)));
 }
