@@ -32,18 +32,18 @@ public:                                                                         
     static VeldTypePtr& veld_type() { return veldtype_##X; }
 
 // In an entity class; its direct supertypes follow the name, or VeldStructure when it has none.
-#define VELD_ENTITY(X, ...)                          \
-    VELD_ALLOCATION(X)                               \
-    VeldTypePtr& classType() override;               \
-    using veld_supertypes = VeldTypes<__VA_ARGS__>;  \
-    VELD_LOCAL void veld_attributes(VeldType* type); \
-                                                     \
+#define VELD_ENTITY(X, ...)                                    \
+    VELD_ALLOCATION(X)                                         \
+    VeldTypePtr& classType() override { return veldtype_##X; } \
+    using veld_supertypes = VeldTypes<__VA_ARGS__>;            \
+    VELD_LOCAL void veld_attributes(VeldType* type);           \
+                                                               \
 private:
 
 // In a select class.
-#define VELD_SELECT(X)                 \
-    VELD_ALLOCATION(X)                 \
-    VeldTypePtr& classType() override; \
+#define VELD_SELECT(X)                                         \
+    VELD_ALLOCATION(X)                                         \
+    VeldTypePtr& classType() override { return veldtype_##X; } \
     VELD_LOCAL static void veld_members(VeldType* type);
 
 // An aggregate class: VELD_LIST(MY_API, ListOfmy_circle, my_circle). X is a class or an enumerated type.
@@ -123,7 +123,6 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
     VeldTypePtr veldtype_##X(name, sizeof(X), veld_prototype<X>(), creator<X>, init, address<X>);
 
 #define VELD_REGISTER_ENTITY_(X, name, schema, complete) \
-    VeldTypePtr& X::classType() { return veldtype_##X; } \
     static void veld_init_##X(VeldTypePtr& type) {       \
         veld_describe_entity<X>(type, schema);           \
         complete;                                        \
@@ -142,7 +141,6 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 
 // Followed by the body that declares the members to `type`.
 #define VELD_REGISTER_SELECT(X, name, schema)                                   \
-    VeldTypePtr& X::classType() { return veldtype_##X; }                        \
     static void veld_init_##X(VeldTypePtr& type) {                              \
         veld_describe_select(type, schema);                                     \
         X::veld_members(type.operator->());                                     \

@@ -4,7 +4,7 @@
 #include <meklib/declarations.h>
 #include <veld/schema_class.h>
 
-class MEKLIB_API mek_transformation : public VeldUnion {
+class MEKLIB_CLASS mek_transformation : public VeldUnion {
     VELD_SELECT(mek_transformation)
 public:
     char is_functionally_defined_transformation() { return holds(0); }
