@@ -3,6 +3,7 @@
 #include "guide.inc"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -31,7 +32,7 @@ protected:
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
-    std::string path = testing::TempDir() + "guide.stp";
+    std::string path = testing::TempDir() + "guide-" + std::to_string(getpid()) + ".stp";
     VeldDesign* design = nullptr;
 };
 
