@@ -2,6 +2,7 @@
 #include "model.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -18,7 +19,7 @@ struct Fault {
 class Faults : public testing::TestWithParam<Fault> {};
 
 TEST_P(Faults, AreReportedWithTheirLine) {
-    fs::path folder = fs::path(testing::TempDir()) / "faulty_schema";
+    fs::path folder = fs::path(testing::TempDir()) / ("faulty_schema-" + std::to_string(getpid()));
     fs::remove_all(folder);
     fs::create_directories(folder / "geometry");
     fs::create_directories(folder / "complex");
