@@ -124,13 +124,6 @@ const Definition* Schema::find(const std::string& name) const {
     return find_in(defined_types, name);
 }
 
-std::vector<const Type*> Schema::aggregates_of(const Definition& definition) const {
-    std::vector<const Type*> found;
-    for (const Type& aggregate : aggregates)
-        if (aggregate.innermost() == &definition) found.push_back(&aggregate);
-    return found;
-}
-
 std::vector<Class> Schema::classes() const {
     std::vector<const Definition*> types, order;
     for (const Select& select : selects) types.push_back(&select);

@@ -127,8 +127,6 @@ struct Schema {
     // Every class and enumeration in the order in which the library registers and completes them: enumerations
     // and selects, entities, combinations, each followed by its aggregates.
     std::vector<Class> classes() const;
-    // The aggregates whose innermost element it is, by depth, then by name.
-    std::vector<const Type*> aggregates_of(const Definition& definition) const;
 };
 
 // What the accessors of an attribute or select member are called: its name, with a capital letter where C++, a

@@ -19,6 +19,7 @@ const std::set<std::string> object_members = {
     "p21_id",      "putObject",      "putString",       "recordCount",  "recordSize",      "size",
     "slotAddress", "slotType",       "veld_attributes", "veld_members", "veld_supertypes", "veld_type"};
 
+// To those that a schema needs, `accessor` gives a capital letter.
 const std::set<std::string> cpp_words = {
     "alignas",  "alignof",      "and",        "and_eq",    "asm",      "auto",      "bitand",        "bitor",
     "bool",     "break",        "case",       "catch",     "char",     "class",     "compl",         "concept",
@@ -172,7 +173,7 @@ private:
                           "'" + redeclaration.entity_name + "' is no supertype of '" + entity.name + "'");
                     continue;
                 }
-                auto& attributes = const_cast<Entity*>(redeclaration.declared_by)->attributes;
+                auto& attributes = m_schema.entities[redeclaration.declared_by - m_schema.entities.data()].attributes;
                 auto found = std::find_if(attributes.begin(), attributes.end(), [&](const Attribute& attribute) {
                     return attribute.name == redeclaration.attribute_name;
                 });
@@ -266,15 +267,22 @@ private:
     }
 
     void check_accessors() {
-        for (const Entity& entity : m_schema.entities)
-            for (const Attribute& attribute : entity.attributes)
-                if (std::string name = accessor(attribute.name); object_members.count(name) || cpp_words.count(name))
-                    fault(attribute.place, "the accessor '" + name + "' would hide a member of the runtime's classes");
-        for (const Select& select : m_schema.selects)
-            for (const Type& member : select.members)
-                if (std::string name = accessor(member.name);
-                    object_members.count("is_" + name) || object_members.count("_" + name))
-                    fault(select.place, "the accessors of '" + name + "' would hide those of the runtime's classes");
+        for (const Entity& entity : m_schema.entities) {
+            for (const Attribute& attribute : entity.attributes) {
+                std::string name = accessor(attribute.name);
+                if (object_members.count(name))
+                    fault(attribute.place, "the accessor '" + name + "' would hide one of the runtime's classes");
+                if (cpp_words.count(name))
+                    fault(attribute.place, "'" + name + "' is a word of C++: its accessor needs a capital letter");
+            }
+        }
+        for (const Select& select : m_schema.selects) {
+            for (const Type& member : select.members) {
+                std::string name = accessor(member.name);
+                if (object_members.count("is_" + name) || object_members.count("_" + name))
+                    fault(select.place, "the accessors of '" + name + "' would hide one of the runtime's classes");
+            }
+        }
     }
 
     // Enumeration constants share one scope with each other and with the classes.

@@ -21,9 +21,9 @@ std::string text_of(const fs::path& file) {
 
 // A type as EXPRESS writes it where it is used.
 std::string express(VeldType* type) {
-    static const std::map<std::string, std::string> simple = {
-        {"VeldSTR", "STRING"}, {"VeldBinarySTR", "BINARY"}, {"double", "REAL"},
-        {"int", "INTEGER"},    {"VeldBoolean", "BOOLEAN"},  {"VeldLogical", "LOGICAL"}};
+    static const std::map<std::string, std::string> simple = {{"VeldSTR", "STRING"},      {"VeldBinarySTR", "BINARY"},
+                                                              {"double", "REAL"},         {"int", "INTEGER"},
+                                                              {"VeldBoolean", "BOOLEAN"}, {"VeldLogical", "LOGICAL"}};
     static const char* const aggregates[] = {"", "LIST OF ", "SET OF ", "BAG OF ", "ARRAY OF "};
     if (type->aggregate_kind() != VeldAggregateKind::none)
         return aggregates[static_cast<int>(type->aggregate_kind())] + express(type->element());
@@ -98,9 +98,9 @@ TEST_F(Registration, Totals) {
     }
     totals["aggregates"] = aggregates.size();
     std::map<std::string, std::size_t> expected = {
-        {"enumerations", 69},   {"enumerators", 502},          {"selects", 289},           {"members", 4121},
-        {"entities", 2301},     {"combinations", 272},         {"abstract entities", 164}, {"attributes", 2203},
-        {"roots", 289},         {"optional attributes", 268},  {"supertype links", 2843},  {"aggregates", 311}};
+        {"enumerations", 69}, {"enumerators", 502},         {"selects", 289},           {"members", 4121},
+        {"entities", 2301},   {"combinations", 272},        {"abstract entities", 164}, {"attributes", 2203},
+        {"roots", 289},       {"optional attributes", 268}, {"supertype links", 2843},  {"aggregates", 311}};
     EXPECT_EQ(totals, expected);
 }
 
