@@ -134,9 +134,11 @@ static void print_part(mek_product_definition* definition, double quantity, int 
     for (mek_representation* own : part.shapes) shape.add(own);
 
     auto* product = definition->formation() ? definition->formation()->of_product() : nullptr;
-    std::printf("%*s%g x %s: %zu faces, %zu edges, %u tolerances%s\n", 2 * depth, "", quantity,
-                product && product->name() ? product->name() : "?", shape.faces.size(), shape.edges.size(),
-                part.tolerances, part.printed && !part.components.empty() ? " (components as above)" : "");
+    const char* name = product ? product->name() : nullptr;
+    if (product && (!name || !*name)) name = product->id();
+    std::printf("%*s%g x %s: %zu faces, %zu edges, %u tolerances%s\n", 2 * depth, "", quantity, name ? name : "?",
+                shape.faces.size(), shape.edges.size(), part.tolerances,
+                part.printed && !part.components.empty() ? " (components as above)" : "");
     if (part.printed) return;  // also keeps a part that contains itself from being printed for ever
     part.printed = true;
     for (auto& [component, count] : part.components) print_part(component, count, depth + 1);
