@@ -92,8 +92,8 @@ void write_class(std::ostream& out, const Entity& entity) {
     if (entity.supertypes.empty()) names.push_back("VeldStructure");
     for (std::size_t i = 1; i < names.size(); ++i) bases.push_back("public virtual " + names[i]);
     out << '\n';
-    write_list(out, "class MEKLIB_CLASS " + entity.cpp() + " : ", bases, " {");
-    write_list(out, "    VELD_ENTITY(", names, ")");
+    write_list(out, "class VELD_CLASS " + entity.cpp() + " : ", bases, " {");
+    write_list(out, "    VELD_ENTITY(MEKLIB_API, ", names, ")");
     if (!entity.attributes.empty()) {
         out << "public:\n";
         for (const Attribute& attribute : entity.attributes) write_attribute(out, attribute);
@@ -108,7 +108,7 @@ void write_class(std::ostream& out, const Select& select) {
     for (const Type& member : select.members) add_header(headers, member);
     write_includes(out, headers);
 
-    out << "\nclass MEKLIB_CLASS " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(" << select.cpp() << ")\n"
+    out << "\nclass VELD_CLASS " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(MEKLIB_API, " << select.cpp() << ")\n"
         << "public:\n";
     int position = 0;
     for (const Type& member : select.members) {
@@ -157,7 +157,7 @@ void write_class(std::ostream& out, const Enumeration& enumeration, bool has_agg
 
 void write_aggregate(std::ostream& out, const Type& aggregate) {
     static const char* const macros[] = {"LIST", "SET", "BAG", "ARRAY"};
-    out << "VELD_" << macros[aggregate.kind - Type::list] << "(MEKLIB_CLASS, " << aggregate.cpp() << ", "
+    out << "VELD_" << macros[aggregate.kind - Type::list] << "(MEKLIB_API, " << aggregate.cpp() << ", "
         << aggregate.element->cpp() << ")\n";
 }
 

@@ -8,10 +8,14 @@
 #define VELD_EXPORT __declspec(dllexport)
 #define VELD_IMPORT __declspec(dllimport)
 #define VELD_LOCAL
+#define VELD_CLASS
 #else
 #define VELD_EXPORT __attribute__((visibility("default")))
 #define VELD_IMPORT __attribute__((visibility("default")))
 #define VELD_LOCAL __attribute__((visibility("hidden")))
+// For classes whose functions are inline but for a few: their run-time type information must be the same everywhere.
+// On Windows it is compared by name, and exporting each function would exceed the 65,535 that a library can export.
+#define VELD_CLASS __attribute__((visibility("default")))
 #endif
 
 #if defined(VELD_BUILD)

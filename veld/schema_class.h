@@ -1,8 +1,8 @@
 // What the classes of a schema are made of. A class states its supertypes, attributes and members; all that is
 // alike for every class stands here.
 //
-//     class MY_API my_circle : public virtual my_conic {
-//         VELD_ENTITY(my_circle, my_conic)
+//     class VELD_CLASS my_circle : public virtual my_conic {
+//         VELD_ENTITY(MY_API, my_circle, my_conic)
 //     public:
 //         double radius() { return m_radius; }
 //         void radius(double value) { veld_store(this, m_radius, value); }
@@ -31,9 +31,29 @@ public:                                                                         
     }                                                                                                      \
     static VeldTypePtr& veld_type() { return veldtype_##X; }
 
+// The table of a class's virtual functions must be the library's own: a plug-in that has made objects may be unloaded
+// before their design is closed. On Windows the table belongs to where the constructor is compiled, elsewhere to where
+// the destructor is.
+#if defined(_WIN32)
+#define VELD_CONSTRUCTOR_(API, X) API X() noexcept;
+#define VELD_DEFINE_CONSTRUCTOR_(X) \
+    X::X() noexcept {}
+#define VELD_AGGREGATE_CONSTRUCTOR_(API, A) API explicit A(unsigned capacity = 0) noexcept;
+#define VELD_DEFINE_AGGREGATE_CONSTRUCTOR_(A) \
+    A::A(unsigned capacity) noexcept : veld_base(capacity) {}
+#else
+#define VELD_CONSTRUCTOR_(API, X) X() noexcept = default;
+#define VELD_DEFINE_CONSTRUCTOR_(X)
+#define VELD_AGGREGATE_CONSTRUCTOR_(API, A) \
+    explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {}
+#define VELD_DEFINE_AGGREGATE_CONSTRUCTOR_(A)
+#endif
+
 // In an entity class; its direct supertypes follow the name, or VeldStructure when it has none.
-#define VELD_ENTITY(X, ...)                                    \
+#define VELD_ENTITY(API, X, ...)                               \
     VELD_ALLOCATION(X)                                         \
+    VELD_CONSTRUCTOR_(API, X)                                  \
+    API ~X() override;                                         \
     VeldTypePtr& classType() override { return veldtype_##X; } \
     using veld_supertypes = VeldTypes<__VA_ARGS__>;            \
     VELD_LOCAL void veld_attributes(VeldType* type);           \
@@ -41,8 +61,10 @@ public:                                                                         
 private:
 
 // In a select class.
-#define VELD_SELECT(X)                                         \
+#define VELD_SELECT(API, X)                                    \
     VELD_ALLOCATION(X)                                         \
+    VELD_CONSTRUCTOR_(API, X)                                  \
+    API ~X() override;                                         \
     VeldTypePtr& classType() override { return veldtype_##X; } \
     VELD_LOCAL static void veld_members(VeldType* type);
 
@@ -53,9 +75,10 @@ private:
 #define VELD_ARRAY(API, A, X) VELD_AGGREGATE_(API, A, X, Array)
 
 #define VELD_AGGREGATE_(API, A, X, Kind)                                    \
-    class API A : public VeldAggregateBase<A, X>::Kind {                    \
+    class VELD_CLASS A : public VeldAggregateBase<A, X>::Kind {                    \
         VELD_ALLOCATION(A)                                                  \
-        explicit A(unsigned capacity = 0) noexcept : veld_base(capacity) {} \
+        VELD_AGGREGATE_CONSTRUCTOR_(API, A)                                 \
+        API ~A() override;                                                  \
         using veld_kind = Veld##Kind;                                       \
         static VeldTypePtr& veld_element_type() { return veldtype_##X; }    \
     };
@@ -123,6 +146,8 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
     VeldTypePtr veldtype_##X(name, sizeof(X), veld_prototype<X>(), creator<X>, init, address<X>);
 
 #define VELD_REGISTER_ENTITY_(X, name, schema, complete) \
+    VELD_DEFINE_CONSTRUCTOR_(X)                          \
+    X::~X() {}                                           \
     static void veld_init_##X(VeldTypePtr& type) {       \
         veld_describe_entity<X>(type, schema);           \
         complete;                                        \
@@ -141,6 +166,8 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 
 // Followed by the body that declares the members to `type`.
 #define VELD_REGISTER_SELECT(X, name, schema)                                   \
+    VELD_DEFINE_CONSTRUCTOR_(X)                                                 \
+    X::~X() {}                                                                  \
     static void veld_init_##X(VeldTypePtr& type) {                              \
         veld_describe_select(type, schema);                                     \
         X::veld_members(type.operator->());                                     \
@@ -149,6 +176,8 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
     void X::veld_members([[maybe_unused]] VeldType* type)
 
 #define VELD_REGISTER_AGGREGATE(A, name)                                                                              \
+    VELD_DEFINE_AGGREGATE_CONSTRUCTOR_(A)                                                                             \
+    A::~A() {}                                                                                                        \
     static void veld_init_##A(VeldTypePtr& type) {                                                                    \
         veld_describe_aggregate(type, A::veld_kind::veld_type(), A::veld_slots::veld_type(), A::veld_element_type()); \
     }                                                                                                                 \

@@ -11,9 +11,9 @@ extern MEKLIB_API VeldTypePtr veldtype_ListOfListOfDouble;
 extern MEKLIB_API VeldTypePtr veldtype_ArrayOfArrayOfArrayOfDouble;
 extern MEKLIB_API VeldTypePtr veldtype_ListOfListOfListOfDouble;
 
-VELD_LIST(MEKLIB_CLASS, ListOfListOfInteger, ListOfInteger)
-VELD_SET(MEKLIB_CLASS, SetOfListOfInteger, ListOfInteger)
-VELD_ARRAY(MEKLIB_CLASS, ArrayOfArrayOfDouble, ArrayOfDouble)
-VELD_LIST(MEKLIB_CLASS, ListOfListOfDouble, ListOfDouble)
-VELD_ARRAY(MEKLIB_CLASS, ArrayOfArrayOfArrayOfDouble, ArrayOfArrayOfDouble)
-VELD_LIST(MEKLIB_CLASS, ListOfListOfListOfDouble, ListOfListOfDouble)
+VELD_LIST(MEKLIB_API, ListOfListOfInteger, ListOfInteger)
+VELD_SET(MEKLIB_API, SetOfListOfInteger, ListOfInteger)
+VELD_ARRAY(MEKLIB_API, ArrayOfArrayOfDouble, ArrayOfDouble)
+VELD_LIST(MEKLIB_API, ListOfListOfDouble, ListOfDouble)
+VELD_ARRAY(MEKLIB_API, ArrayOfArrayOfArrayOfDouble, ArrayOfArrayOfDouble)
+VELD_LIST(MEKLIB_API, ListOfListOfListOfDouble, ListOfListOfDouble)

@@ -4,8 +4,8 @@
 #include <meklib/declarations.h>
 #include <veld/schema_class.h>
 
-class MEKLIB_CLASS mek_representation : public virtual VeldStructure {
-    VELD_ENTITY(mek_representation, VeldStructure)
+class VELD_CLASS mek_representation : public virtual VeldStructure {
+    VELD_ENTITY(MEKLIB_API, mek_representation, VeldStructure)
 public:
     char* name() { return m_name; }
     void name(const char* value) { veld_update_prim(this, &m_name, value); }
@@ -22,5 +22,5 @@ private:
     mek_representation_context* m_context_of_items = nullptr;
 };
 
-VELD_LIST(MEKLIB_CLASS, ListOfmek_representation, mek_representation)
-VELD_SET(MEKLIB_CLASS, SetOfmek_representation, mek_representation)
+VELD_LIST(MEKLIB_API, ListOfmek_representation, mek_representation)
+VELD_SET(MEKLIB_API, SetOfmek_representation, mek_representation)

@@ -4,8 +4,8 @@
 #include <meklib/declarations.h>
 #include <veld/schema_class.h>
 
-class MEKLIB_CLASS mek_transformation : public VeldUnion {
-    VELD_SELECT(mek_transformation)
+class VELD_CLASS mek_transformation : public VeldUnion {
+    VELD_SELECT(MEKLIB_API, mek_transformation)
 public:
     char is_functionally_defined_transformation() { return holds(0); }
     mek_functionally_defined_transformation* _functionally_defined_transformation() {

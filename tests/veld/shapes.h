@@ -24,7 +24,7 @@ void veld_update_prim(VeldObject* owner, shp_colour* slot, shp_colour value);
 VELD_LIST(, ListOfshp_colour, shp_colour)
 
 class shp_item : public virtual VeldStructure {
-    VELD_ENTITY(shp_item, VeldStructure)
+    VELD_ENTITY(, shp_item, VeldStructure)
 public:
     char* name() { return m_name; }
     void name(const char* value) { veld_update_prim(this, &m_name, value); }
@@ -36,7 +36,7 @@ private:
 VELD_SET(, SetOfshp_item, shp_item)
 
 class shp_point : public virtual shp_item {
-    VELD_ENTITY(shp_point, shp_item)
+    VELD_ENTITY(, shp_point, shp_item)
 public:
     ListOfDouble* coordinates() { return veld_aggregate(this, m_coordinates, veldtype_ListOfDouble); }
     void coordinates(ListOfDouble* value) { veld_store(this, m_coordinates, value); }
@@ -48,7 +48,7 @@ private:
 VELD_LIST(, ListOfshp_point, shp_point)
 
 class shp_curve : public virtual shp_item {
-    VELD_ENTITY(shp_curve, shp_item)
+    VELD_ENTITY(, shp_curve, shp_item)
 public:
     shp_colour colour() { return m_colour; }
     void colour(shp_colour value) { veld_store(this, m_colour, value); }
@@ -62,7 +62,7 @@ private:
 
 // Redeclares `closed`.
 class shp_circle : public virtual shp_curve {
-    VELD_ENTITY(shp_circle, shp_curve)
+    VELD_ENTITY(, shp_circle, shp_curve)
 public:
     shp_point* centre() { return veld_reference(this, m_centre); }
     void centre(shp_point* value) { veld_store(this, m_centre, value); }
@@ -81,7 +81,7 @@ private:
 };
 
 class shp_tagged : public virtual VeldStructure {
-    VELD_ENTITY(shp_tagged, VeldStructure)
+    VELD_ENTITY(, shp_tagged, VeldStructure)
 public:
     char* name() { return m_name; }
     void name(const char* value) { veld_update_prim(this, &m_name, value); }
@@ -98,11 +98,11 @@ private:
 
 // Has two names.
 class shp_tagged_circle : public virtual shp_circle, public virtual shp_tagged {
-    VELD_ENTITY(shp_tagged_circle, shp_circle, shp_tagged)
+    VELD_ENTITY(, shp_tagged_circle, shp_circle, shp_tagged)
 };
 
 class shp_measure : public VeldUnion {
-    VELD_SELECT(shp_measure)
+    VELD_SELECT(, shp_measure)
 public:
     char is_length() { return holds(0); }
     double _length() { return real(0); }
@@ -131,7 +131,7 @@ public:
 };
 
 class shp_target : public VeldUnion {
-    VELD_SELECT(shp_target)
+    VELD_SELECT(, shp_target)
 public:
     char is_tagged() { return holds(0); }
     shp_tagged* _tagged() { return reference<shp_tagged>(0); }
