@@ -20,137 +20,109 @@ template <class Record> MeklibTable<Record> records_of(const MeklibTable<Record>
     return {from, static_cast<std::uint32_t>(to - from)};
 }
 
-class Builder {
-public:
-    Builder();
-    void build();
+// The domains of the runtime's own types, filled at each build.
+std::vector<VeldDomain*> meklib_builtin_domains;
 
-private:
-    struct Part {
-        const MeklibEmbeddedDesign* record;
-        unsigned first, end;  // its objects
-        unsigned first_alias, alias_end;
-        VeldDesign* design;
-        bool existed;
-        bool whole = true;
-    };
+// The objects by their position in meklib_embedded_objects, as far as they are made or found.
+using Slots = std::vector<VeldObject*>;
 
-    VeldObject* object(MeklibObjectIndex index) const {
-        return index < 0 ? m_builtin_domains[static_cast<unsigned>(~index)] : m_objects[static_cast<unsigned>(index)];
-    }
-    unsigned identifier(const MeklibEmbeddedObject& record) const {
-        return m_identifier_bases[static_cast<unsigned>(record.oid_prefix)] | static_cast<unsigned>(record.oid_low);
-    }
-    void find_objects(const Part& part);
-    void make_objects(Part& part);
-    void fill_objects(Part& part);
-    void add_aliases(const Part& part);
+VeldObject* object(const Slots& slots, MeklibObjectIndex index) {
+    return index < 0 ? meklib_builtin_domains[static_cast<unsigned>(~index)] : slots[static_cast<unsigned>(index)];
+}
 
-    std::vector<VeldDomain*> m_builtin_domains;
-    std::vector<unsigned> m_identifier_bases;
-    std::vector<VeldObject*> m_objects;
-    std::vector<Part> m_parts;
+// One of the designs, and the records that are its own.
+struct Part {
+    const MeklibEmbeddedDesign* record;
+    unsigned first, end;  // its objects
+    unsigned first_alias, alias_end;
+    VeldDesign* design;
+    bool existed;
+    bool whole = true;
 };
 
-// The numbers that stand for a prefix here; 0 when there are none left.
-unsigned identifier_base(const unsigned char (&bytes)[20]) {
+void meklib_load_builtin_domains() {
+    meklib_builtin_domains.clear();
+    for (VeldTypePtr* type : meklib_builtin_types) meklib_builtin_domains.push_back((*type)->acquireDomain());
+}
+
+unsigned meklib_embedded_oid(std::int16_t prefix_index, std::int16_t low) {
     VeldOIDPrefix prefix{};
-    std::memcpy(prefix.bytes, bytes, sizeof prefix.bytes);
+    std::memcpy(prefix.bytes, meklib_oid_prefixes[static_cast<unsigned>(prefix_index)], sizeof prefix.bytes);
     VeldDesignIndex* index = VELD.design_index();
     const VeldOIDPrefix* known = index->findPrefix(&prefix);
     if (!known) known = index->addPrefix(&prefix);
-    if (!known) veld_ec()->error("embedded schema: Cannot get OID prefix\n");
-    return known ? known->base : 0;
+    if (known) return known->base | static_cast<unsigned>(low);
+    veld_ec()->error("embedded schema: Cannot get OID prefix\n");
+    return 0;
 }
 
-Builder::Builder() : m_objects(meklib_embedded_objects.count) {
-    for (VeldTypePtr* type : meklib_builtin_types) m_builtin_domains.push_back((*type)->acquireDomain());
-    for (auto& prefix : meklib_oid_prefixes) m_identifier_bases.push_back(identifier_base(prefix));
-
-    unsigned first = 0, first_alias = 0;
-    for (const MeklibEmbeddedDesign& record : meklib_embedded_designs) {
-        const char* name = text(record.design_name);
-        VeldDesign* design = VELD.findDesignInWorkspace(name);
-        bool existed = design != nullptr;
-        if (!existed) design = VELD.newDesign(name);
-        m_parts.push_back({&record, first, record.object_end, first_alias, record.alias_end, design, existed});
-        first = record.object_end;
-        first_alias = record.alias_end;
-    }
-}
-
-void Builder::build() {
-    if (std::all_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part.existed; })) return;
-
-    for (unsigned pass : {0u, 1u}) {
-        // Objects refer to each other across the designs of a pass, so all of them come first.
-        for (Part& part : m_parts) {
-            if (part.record->pass != pass) continue;
-            if (part.existed || part.record->reference_only)
-                find_objects(part);
-            else
-                make_objects(part);
-        }
-        for (Part& part : m_parts) {
-            if (part.record->pass != pass || part.existed) continue;
-            fill_objects(part);
-            if (part.whole)
-                part.design->activate();
-            else
-                veld_ec()->error("embedded schema: %s could not be built and cannot be used\n",
-                                 part.design->design_name());
-        }
-    }
-    for (const Part& part : m_parts)
-        if (!part.existed && part.first_alias < part.alias_end) add_aliases(part);
-}
-
-void Builder::find_objects(const Part& part) {
-    for (unsigned i = part.first; i < part.end; ++i) {
+// Finds the objects of a design that is there already.
+void meklib_resolve_embedded_objects(Slots& slots, VeldDesign* design, unsigned first, unsigned end) {
+    for (unsigned i = first; i < end; ++i) {
         const MeklibEmbeddedObject& record = meklib_embedded_objects[i];
         const char* name = text(record.object_name);
-        VeldObject*& found = m_objects[i];
-        if (record.oid_prefix >= 0) found = part.design->findObject(identifier(record));
-        if (!found && name) found = part.design->findObject(name);
-        if (!found) veld_ec()->error("embedded schema: Could not resolve reference: %s\n", name ? name : "<oid-only>");
+        if (record.oid_prefix >= 0)
+            slots[i] = design->findObject(meklib_embedded_oid(record.oid_prefix, record.oid_low));
+        if (!slots[i] && name) slots[i] = design->findObject(name);
+        if (!slots[i])
+            veld_ec()->error("embedded schema: Could not resolve reference: %s\n", name ? name : "<oid-only>");
     }
 }
 
-void Builder::make_objects(Part& part) {
+void make_objects(Slots& slots, Part& part) {
     for (unsigned i = part.first; i < part.end; ++i) {
         const MeklibEmbeddedObject& record = meklib_embedded_objects[i];
-        auto* domain = veld_cast<VeldDomain>(object(record.type_index));
+        auto* domain = veld_cast<VeldDomain>(object(slots, record.type_index));
         VeldObject* made = domain ? part.design->pnewInstance(domain, record.initial_size) : nullptr;
         if (!made) {
             part.whole = false;
             continue;
         }
-        made->oid(identifier(record));
+        made->oid(meklib_embedded_oid(record.oid_prefix, record.oid_low));
         if (record.initial_size) made->size(record.initial_size, -1);
         if (record.object_name) part.design->addName(text(record.object_name), made);
-        m_objects[i] = made;
+        slots[i] = made;
     }
 }
 
-void Builder::fill_objects(Part& part) {
+void fill_objects(const Slots& slots, Part& part) {
     for (const MeklibEmbeddedRef& record : records_of(meklib_embedded_refs, part.first, part.end)) {
-        VeldObject* owner = m_objects[record.owner];
-        VeldObject* value = object(record.value_index);
+        VeldObject* owner = slots[record.owner];
+        VeldObject* value = object(slots, record.value_index);
         if (!owner || !value ||
             !(record.attribute_name ? owner->putObject(value, text(record.attribute_name), 0)
                                     : owner->putObject(value, record.element_index)))
             part.whole = false;
     }
     for (const MeklibEmbeddedString& record : records_of(meklib_embedded_strings, part.first, part.end)) {
-        VeldObject* owner = m_objects[record.owner];
+        VeldObject* owner = slots[record.owner];
         if (!owner || !(record.attribute_name ? owner->putString(text(record.text), text(record.attribute_name), 0)
                                               : owner->putString(text(record.text), record.element_index)))
             part.whole = false;
     }
 }
 
+void meklib_build_embedded_pass(std::vector<Part>& parts, Slots& slots, unsigned pass) {
+    // Objects refer to each other across the designs of a pass, so all of them come first.
+    for (Part& part : parts) {
+        if (part.record->pass != pass) continue;
+        if (part.existed || part.record->reference_only)
+            meklib_resolve_embedded_objects(slots, part.design, part.first, part.end);
+        else
+            make_objects(slots, part);
+    }
+    for (Part& part : parts) {
+        if (part.record->pass != pass || part.existed) continue;
+        fill_objects(slots, part);
+        if (part.whole)
+            part.design->activate();
+        else
+            veld_ec()->error("embedded schema: %s could not be built and cannot be used\n", part.design->design_name());
+    }
+}
+
 // The domains learn their short names now, while the dictionary holds no others.
-void Builder::add_aliases(const Part& part) {
+void add_short_names(const Part& part) {
     DictionaryOfString* aliases = meklib_aliases(part.design);
     for (unsigned i = part.first_alias; i < part.alias_end; ++i)
         aliases->put(text(meklib_embedded_aliases[i].short_name), text(meklib_embedded_aliases[i].entity_name));
@@ -161,5 +133,22 @@ void Builder::add_aliases(const Part& part) {
 
 void meklib_create_builtin_schemas() {
     veld_error_disable(veld_ec()->find_error(veld_error_design_not_found));
-    Builder().build();
+    std::vector<Part> parts;
+    unsigned first = 0, first_alias = 0;
+    for (const MeklibEmbeddedDesign& record : meklib_embedded_designs) {
+        const char* name = text(record.design_name);
+        VeldDesign* design = VELD.findDesignInWorkspace(name);
+        bool existed = design != nullptr;
+        if (!existed) design = VELD.newDesign(name);
+        parts.push_back({&record, first, record.object_end, first_alias, record.alias_end, design, existed});
+        first = record.object_end;
+        first_alias = record.alias_end;
+    }
+    if (std::all_of(parts.begin(), parts.end(), [](const Part& part) { return part.existed; })) return;
+
+    meklib_load_builtin_domains();
+    Slots slots(meklib_embedded_objects.count);
+    for (unsigned pass : {0u, 1u}) meklib_build_embedded_pass(parts, slots, pass);
+    for (const Part& part : parts)
+        if (!part.existed && part.first_alias < part.alias_end) add_short_names(part);
 }
