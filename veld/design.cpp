@@ -170,7 +170,7 @@ public:
     bool run() {
         for (auto& [name, domain] : m_state.domains) bind(domain);
         for (auto& [name, domain] : m_state.domains) check(domain);
-        each("_____VELD_OPTIONALS", [this](VeldObject* object) {
+        each("_____VELD_OPTIONALS", [](VeldObject* object) {
             auto* attribute = veld_cast<VeldAttribute>(object);
             if (!attribute || !attribute->owner()) return false;
             attribute->owner()->note_optional(attribute->variable());
