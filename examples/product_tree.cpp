@@ -74,19 +74,21 @@ static void find_shapes(VeldDesign* design) {
     }
 }
 
-// A tolerance applies to a feature of a part's shape, or to a size or distance of such features.
-template <class Target> static void count_tolerance(Target* target, mek_shape_aspect* feature) {
+// A tolerance applies to a shape, to a feature of it, or to the size or distance of such features.
+template <class Target>
+static void count_tolerance(Target* target, mek_product_definition_shape* shape, mek_shape_aspect* feature) {
     if (auto* size = target->_dimensional_size()) feature = size->applies_to();
     if (auto* distance = target->_dimensional_location()) feature = distance->relating_shape_aspect();
-    if (feature) ++parts[product(feature->of_shape())].tolerances;
+    if (feature) shape = feature->of_shape();
+    ++parts[product(shape)].tolerances;
 }
 
 static void find_tolerances(VeldDesign* design) {
     for (auto* tolerance : veld_instances<mek_geometric_tolerance>(design))
-        if (auto* target = tolerance->toleranced_shape_aspect()) count_tolerance(target, target->_shape_aspect());
+        if (auto* target = tolerance->toleranced_shape_aspect())
+            count_tolerance(target, target->_product_definition_shape(), target->_shape_aspect());
     for (auto* tolerance : veld_instances<mek_plus_minus_tolerance>(design))
-        if (auto* target = tolerance->toleranced_dimension())
-            count_tolerance(target, static_cast<mek_shape_aspect*>(nullptr));
+        if (auto* target = tolerance->toleranced_dimension()) count_tolerance(target, nullptr, nullptr);
 }
 
 // The faces and edges of a part. Often its solids stand in another representation, which is related to the part's own
