@@ -132,7 +132,6 @@ void add_short_names(const Part& part) {
 }  // namespace
 
 void meklib_create_builtin_schemas() {
-    veld_error_disable(veld_ec()->find_error(veld_error_design_not_found));
     std::vector<Part> parts;
     unsigned first = 0, first_alias = 0;
     for (const MeklibEmbeddedDesign& record : meklib_embedded_designs) {

@@ -311,14 +311,15 @@ void VeldInterface::closeDesign(VeldDesign* design) {
 }
 
 VeldDesign* VeldInterface::findDesignInWorkspace(const char* name) {
-    VeldDesign* found =
-        name ? designs().find([name](VeldDesign* design) { return std::string_view(design->design_name()) == name; })
-             : nullptr;
+    if (!name) return nullptr;
+    return designs().find([name](VeldDesign* design) { return std::string_view(design->design_name()) == name; });
+}
+
+VeldDesign* VeldInterface::findDesign(const char* name) {
+    VeldDesign* found = findDesignInWorkspace(name);
     if (!found) veld_ec()->report(veld_ec()->find_error(veld_error_design_not_found), name ? name : "");
     return found;
 }
-
-VeldDesign* VeldInterface::findDesign(const char* name) { return findDesignInWorkspace(name); }
 
 void VeldInterface::error(const char* format, ...) {
     char text[1024];

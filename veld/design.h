@@ -117,7 +117,7 @@ class VELD_API VeldInterface {
 public:
     VeldDesign* newDesign(const char* name, void* unused = nullptr);
     void closeDesign(VeldDesign* design);  // gives all of its memory back
-    // Both look in memory only.
+    // Both look in memory only; the second reports a design that is not there.
     VeldDesign* findDesignInWorkspace(const char* name);
     VeldDesign* findDesign(const char* name);
     void error(const char* format, ...);

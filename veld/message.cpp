@@ -68,7 +68,7 @@ void VeldErrorContext::report(VeldErrorEntry* entry, const char* argument) {
 }
 
 void veld_error_disable(VeldErrorEntry* entry) {
-    if (entry) entry->enabled = false;
+    if (entry && entry->enabled) entry->enabled = false;  // several threads may do so again and again
 }
 
 VeldErrorContext* veld_ec() {
