@@ -86,10 +86,12 @@ VeldType* Names::entity(const std::string& keyword) const {
     return nullptr;
 }
 
-VeldType* Names::combination(const std::vector<VeldType*>& entities) {
+VeldType* Names::combination(std::vector<VeldType*> entities) {
     // Real records combine some ten entities, in some ten ways a file.
     constexpr std::size_t most_entities = 100, most_searches = 1000;
     if (entities.size() > most_entities) return nullptr;
+    // The class must not depend on the order of the parts.
+    std::sort(entities.begin(), entities.end(), [](auto* a, auto* b) { return a->index() < b->index(); });
     auto [known, added] = m_combinations.emplace(entities, nullptr);
     if (!added) return known->second;
     std::vector<VeldType*> leaves;

@@ -29,7 +29,7 @@ public:
 
     // The class for a combined record with these entities: its own, or the one that holds most of them. Null when
     // there is none.
-    VeldType* combination(const std::vector<VeldType*>& entities);
+    VeldType* combination(std::vector<VeldType*> entities);
 
     // The member for an object: nearest to its class, in as few selects as possible.
     static Path member_for(VeldType* select, const VeldType* of);

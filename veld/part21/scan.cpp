@@ -66,6 +66,7 @@ const char* token_end(const char* p, const char* end) {
 }  // namespace
 
 bool is_well_formed(Span values) {
+    if (std::memchr(values.begin, '\0', values.size())) return false;  // kept texts end there
     // What follows the values is a comma, a parenthesis or a semicolon, and stops every token.
     const char* p = values.begin;
     const char* end = values.end + 1;

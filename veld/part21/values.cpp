@@ -42,6 +42,11 @@ void VeldP21Reader::read_headers() {
         } else {
             const char* end = header.end - 1;
             while (is_blank(end[-1])) --end;
+            if (!is_well_formed({header.begin, end})) {
+                m_messages.report().lossy = true;
+                m_messages.error(0, header.begin, "This record of the header is malformed and was left out.");
+                continue;
+            }
             object = text_record({header.begin, end});
         }
         m_design->state().headers.push_back(object);
@@ -99,13 +104,13 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     if (*p == '$' || *p == '*') {
         char held = *p;
         p = skip(p + 1);
-        if (*p == ',' || *p == ')') {
+        if (*p == ',' || *p == ')' || *p == ';') {
             if (held != field.untouched) keep_field(field, begin, begin + 1);
             return p;
         }
     } else if (read_value(*field.shape, p, slot)) {
         p = skip(p);
-        if (*p == ',' || *p == ')') {
+        if (*p == ',' || *p == ')' || *p == ';') {
             if (field.can_be_absent) {
                 bool zero = false;
                 switch (field.shape->kind) {
