@@ -266,6 +266,7 @@ Target VeldP21Reader::make_combined(const char* text) {
 
 // Keeps the text of a record that the schema has no class for; none when it could not stand in a file again.
 Target VeldP21Reader::make_text_record(Span text) {
+    if (std::memchr(text.begin, '\0', text.size())) return {};
     const char* values = text.begin;
     if (*values == '(') {
         for (const char* p = skip(values + 1); *p != ')';) {
@@ -306,7 +307,7 @@ unsigned VeldP21Reader::class_of_keyword(Span keyword) {
     if (size > 8) std::memcpy(&last, keyword.end - 8, 8);
     std::uint64_t hash = (first ^ last * 31 ^ size) * 0x9E3779B97F4A7C15u;
     Keyword& met = m_keywords[hash >> (64 - keyword_bits)];
-    if (met.text.size() == size && std::memcmp(met.text.begin, keyword.begin, size) == 0) return met.class_id;
+    if (size && met.text.size() == size && std::memcmp(met.text.begin, keyword.begin, size) == 0) return met.class_id;
     VeldType* type = keyword.size() ? m_names->entity(std::string(keyword.begin, keyword.end)) : nullptr;
     met = {keyword, type ? class_of(type) : no_class};
     return met.class_id;
