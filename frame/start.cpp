@@ -25,6 +25,8 @@ VeldDesign* meklib_schema() {
     if (!aliases->get(done)) {
         aliases->put(done, "present");
         meklib_add_protocol_names(schema);
+        // Its value is a REAL that files hold as a whole number.
+        if (VeldDomain* literal = schema->findDomain("int_literal")) literal->p21_whole_numbers = true;
         // Designs without a protocol of their own are written under that of their schema.
         meklib_put_schema(schema, meklib_schema_ap242);
     }

@@ -338,7 +338,7 @@ VeldDesignIndex* VeldInterface::design_index() {
 struct VeldWalk::State {
     VeldChunk* chunk = nullptr;
     std::uint32_t* next = nullptr;  // one past the entry to come, going down
-    VeldDesignSection::Store* store;
+    VeldDesignSection::Store* store = nullptr;
     std::vector<unsigned> parts;    // where the part asked for lies in an object of each type
     std::uint64_t wanted[8] = {};
 
@@ -352,6 +352,7 @@ struct VeldWalk::State {
 };
 
 VeldWalk::VeldWalk(VeldDesign* design, VeldType* type) : m_state(new State) {
+    if (!design) return;
     m_state->store = &design->dflt_section()->store();
     if (type) {
         m_state->parts.assign(VeldType::all().size(), VeldType::absent);
@@ -365,7 +366,7 @@ VeldWalk::~VeldWalk() = default;
 bool VeldWalk::next() {
     State& state = *m_state;
     if (!state.chunk) {
-        state.chunk = state.store->first_chunk();
+        if (state.store) state.chunk = state.store->first_chunk();
         if (!state.chunk) return false;
         state.next = state.chunk->entries_end();
     }

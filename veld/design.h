@@ -129,7 +129,7 @@ extern VELD_API VeldInterface VELD;
 VELD_API void veld_merge_aliases(VeldDesign* schema, DictionaryOfString* aliases);
 
 // Walks the entity objects of a design in the order in which they came to be. Objects made meanwhile are
-// reached too; deleted ones are not.
+// reached too; deleted ones are not. A null design has none.
 class VELD_API VeldWalk {
 public:
     VeldWalk(VeldDesign* design, VeldType* type);  // a null type: all of them
