@@ -58,8 +58,10 @@ void VeldObject::p21_id(std::uint64_t number) {
         m_number = number;
     }
     VeldDesignSection* section = VeldDesignSection::of(this);
-    if (section && section->design() && section->design()->state().numbered)
-        section->design()->state().numbers[number] = this;
+    if (!section || !section->design()) return;
+    VeldDesign::State& state = section->design()->state();
+    state.last_in_order = 0;
+    if (state.numbered) state.numbers[number] = this;
 }
 
 VeldAttribute* VeldObject::getAttribute(const char* name) {

@@ -156,6 +156,9 @@ public:
     std::unordered_map<std::uint64_t, VeldObject*> numbers;
     bool numbered = false;
 
+    // The highest number, as long as all objects are known to have one of their own, in ascending order; else 0.
+    std::uint64_t last_in_order = 0;
+
     // Of the exchange file that the design came from.
     std::vector<VeldObject*> headers;
     VeldAPContext* file_context = nullptr;            // the protocol chosen at reading

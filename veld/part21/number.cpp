@@ -17,38 +17,71 @@ constexpr std::uint64_t exact_integers = std::uint64_t{1} << 53;
 
 constexpr int sure_digits = 15;  // two decimals of so many digits are never the same double
 
-// Copies of a fixed size are faster; there is room for them in every buffer here.
-constexpr int most_digits = 20;
-char* copy_digits(char* out, const char* digits, int count) {
-    std::memcpy(out, digits, most_digits);
+char* copy(char* out, const char* text, int length) {
+    std::memcpy(out, text, static_cast<std::size_t>(length));
+    return out + length;
+}
+
+char* zeros(char* out, int count) {
+    std::memset(out, '0', static_cast<std::size_t>(count));
     return out + count;
 }
 
-void write_eight(char* out, std::uint32_t value) {
-    static constexpr char pairs[] =
-        "00010203040506070809101112131415161718192021222324252627282930313233343536373839404142434445464748495051525354"
-        "555657585960616263646566676869707172737475767778798081828384858687888990919293949596979899";
-    std::uint32_t high = value / 10000, low = value % 10000;
-    std::memcpy(out, pairs + high / 100 * 2, 2);
-    std::memcpy(out + 2, pairs + high % 100 * 2, 2);
-    std::memcpy(out + 4, pairs + low / 100 * 2, 2);
-    std::memcpy(out + 6, pairs + low % 100 * 2, 2);
+constexpr std::uint64_t whole_powers[] = {1,
+                                          10,
+                                          100,
+                                          1000,
+                                          10000,
+                                          100000,
+                                          1000000,
+                                          10000000,
+                                          100000000,
+                                          1000000000,
+                                          10000000000,
+                                          100000000000,
+                                          1000000000000,
+                                          10000000000000,
+                                          100000000000000,
+                                          1000000000000000};
+
+// Eight digits, one in each byte, the first in the lowest: halves are split into quarters, and those again.
+std::uint64_t eight_digits(std::uint32_t value) {
+    std::uint64_t halves = value / 10000 | std::uint64_t{value % 10000} << 32;
+    std::uint64_t hundreds = (halves * 10486 >> 20) & 0x0000007F0000007F;
+    std::uint64_t quarters = hundreds | (halves - hundreds * 100) << 16;
+    std::uint64_t tens = (quarters * 103 >> 10) & 0x000F000F000F000F;
+    return (tens | (quarters - tens * 10) << 8) | 0x3030303030303030;
+}
+
+constexpr std::uint64_t eight_zeros = 0x3030303030303030;
+
+// How many digits there are up to the last one that is no zero.
+int significant_digits(std::uint64_t digits) {
+#if defined(__GNUC__)
+    return 8 - __builtin_clzll(digits ^ eight_zeros) / 8;
+#else
+    int count = 8;
+    while (count && (digits >> (8 * count - 8) & 0xF) == 0) --count;
+    return count;
+#endif
+}
+
+void store(char* out, std::uint64_t digits) {
+#if defined(__BYTE_ORDER__) && __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__
+    digits = __builtin_bswap64(digits);
+#endif
+    std::memcpy(out, &digits, sizeof digits);
 }
 
 // The digits times ten to the power of `point - count`, the shorter way of the two.
 char* write_decimal(char* out, const char* digits, int count, int point) {
-    if (point > 0 && point < count) {
-        std::memcpy(out, digits, most_digits);
-        out[point] = '.';
-        return copy_digits(out + point + 1, digits + point, count - point);
-    }
-    int fixed = point <= 0 ? 2 - point + count : point + 1;
+    int fixed = point <= 0 ? 2 - point + count : (point > count ? point : count) + 1;
     int exponent = point - 1;
     int exponent_length = exponent > 99 || exponent < -99 ? 5 : 4;
     if (fixed > count + 1 + exponent_length) {
         *out++ = digits[0];
         *out++ = '.';
-        out = copy_digits(out, digits + 1, count - 1);
+        out = copy(out, digits + 1, count - 1);
         *out++ = 'E';
         *out++ = exponent < 0 ? '-' : '+';
         unsigned size = static_cast<unsigned>(exponent < 0 ? -exponent : exponent);
@@ -57,15 +90,19 @@ char* write_decimal(char* out, const char* digits, int count, int point) {
         *out++ = static_cast<char>('0' + size % 10);
         return out;
     }
-    static constexpr char zeros[most_digits + 1] = "00000000000000000000";
     if (point <= 0) {
         *out++ = '0';
         *out++ = '.';
-        return copy_digits(copy_digits(out, zeros, -point), digits, count);
+        return copy(zeros(out, -point), digits, count);
     }
-    out = copy_digits(copy_digits(out, digits, count), zeros, point - count);
+    if (point >= count) {
+        out = zeros(copy(out, digits, count), point - count);
+        *out++ = '.';
+        return out;
+    }
+    out = copy(out, digits, point);
     *out++ = '.';
-    return out;
+    return copy(out, digits + point, count - point);
 }
 
 }  // namespace
@@ -134,20 +171,31 @@ bool read_integer(const char*& p, int& value) {
     return true;
 }
 
-char* write_integer(char* out, std::uint64_t value) {
-    constexpr std::uint32_t limit = 100000000;
-    if (value >= limit) {
-        out = write_integer(out, value / limit);
-        write_eight(out, static_cast<std::uint32_t>(value % limit));
-        return out + 8;
+namespace {
+
+// All groups of four digits.
+struct Groups {
+    char text[10000][4] = {};
+    constexpr Groups() {
+        for (int i = 0; i < 10000; ++i)
+            for (int k = 3, rest = i; k >= 0; --k, rest /= 10) text[i][k] = static_cast<char>('0' + rest % 10);
     }
-    auto small = static_cast<std::uint32_t>(value);
-    int count = 1 + (small >= 10) + (small >= 100) + (small >= 1000) + (small >= 10000) + (small >= 100000) +
-                (small >= 1000000) + (small >= 10000000);
-    char digits[16];
-    write_eight(digits, small);
-    std::memcpy(out, digits + 8 - count, 8);
-    return out + count;
+};
+constexpr Groups groups;
+
+char* write_first_group(char* out, std::uint32_t value) {
+    int zeros = (value < 10) + (value < 100) + (value < 1000);
+    std::memcpy(out, groups.text[value] + zeros, 4);
+    return out + 4 - zeros;
+}
+
+}  // namespace
+
+char* write_integer(char* out, std::uint64_t value) {
+    if (value < 10000) return write_first_group(out, static_cast<std::uint32_t>(value));
+    out = write_integer(out, value / 10000);
+    std::memcpy(out, groups.text[value % 10000], 4);
+    return out + 4;
 }
 
 char* write_real(char* out, double value) {
@@ -155,30 +203,30 @@ char* write_real(char* out, double value) {
         *out++ = '-';
         value = -value;
     }
-    if (value < 100000 && value == static_cast<int>(value)) {
-        out = write_integer(out, static_cast<std::uint64_t>(value));
-        *out++ = '.';
-        return out;
-    }
-    char digits[2 * most_digits];
     // Most numbers were typed or rounded by somebody: scaled up to 15 digits they are whole. As no other decimal of
     // so many digits is the same double, it is the shortest.
-    if (value >= 1e-8 && value < 1e15) {
-        int places = sure_digits;
-        if (value >= 1)
-            for (int i = 1; --places && value >= powers[i]; ++i) {}
-        else
-            while (places < largest_exact_power && value * powers[places] < powers[sure_digits - 1]) ++places;
-        auto scaled = static_cast<std::uint64_t>(value * powers[places] + 0.5);
-        if (static_cast<double>(scaled) / powers[places] == value) {
-            write_eight(digits, static_cast<std::uint32_t>(scaled / 100000000));
-            write_eight(digits + 8, static_cast<std::uint32_t>(scaled % 100000000));
-            int first = 0, end = 16;
-            while (digits[first] == '0') ++first;
-            while (digits[end - 1] == '0') --end;
-            return write_decimal(out, digits + first, end - first, 16 - first - places);
+    if (value < 1e15) {
+        auto whole = static_cast<std::uint64_t>(static_cast<std::int64_t>(value));
+        int length = (whole >= 1) + (whole >= 10) + (whole >= 100) + (whole >= 1000) + (whole >= 10000);
+        if (length == 5)
+            while (whole >= whole_powers[length]) ++length;
+        int places = sure_digits - length;
+        auto scaled = static_cast<std::uint64_t>(static_cast<std::int64_t>(value * powers[places] + 0.5));
+        std::uint64_t fraction = scaled - whole * whole_powers[places];
+        bool fixed_is_short = fraction ? value >= 0.001 : whole < 100000;
+        if (fixed_is_short && static_cast<double>(static_cast<std::int64_t>(scaled)) / powers[places] == value) {
+            out = write_integer(out, whole);
+            *out++ = '.';
+            if (!fraction) return out;
+            fraction *= whole_powers[sure_digits - places] * 10;
+            std::uint64_t first = eight_digits(static_cast<std::uint32_t>(fraction / 100000000));
+            std::uint64_t last = eight_digits(static_cast<std::uint32_t>(fraction % 100000000));
+            store(out, first);
+            store(out + 8, last);
+            return last == eight_zeros ? out + significant_digits(first) : out + 8 + significant_digits(last);
         }
     }
+    char digits[longest_number];
     char text[longest_number];
     char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::scientific).ptr;
     char* exponent = text;

@@ -40,13 +40,18 @@ VeldDesign* VeldP21Reader::read() {
             VELD.closeDesign(m_design);
             return nullptr;
         }
+        read_headers();
         find_records();
         m_targets.enter(m_records);
-        read_headers();
         for (const Record& record : m_records) read_record(record);
         auto& missing = m_design->state().missing_numbers;
         std::sort(missing.begin(), missing.end());
         missing.erase(std::unique(missing.begin(), missing.end()), missing.end());
+        auto in_order = [](const Record& a, const Record& b) { return a.number >= b.number; };
+        constexpr std::uint64_t large = std::uint64_t{1} << 40;
+        if (!m_records.empty() && m_records.back().number < large &&
+            std::adjacent_find(m_records.begin(), m_records.end(), in_order) == m_records.end())
+            m_design->state().last_in_order = m_records.back().number;
         m_messages.report().records = m_records.size();
         return m_design;
     } catch (const std::bad_alloc&) {

@@ -65,6 +65,7 @@ private:
     };
 
     void number_objects();
+    bool last_is_numbered() const;
     std::uint64_t next_number();
     std::uint64_t number_of(VeldObject* object);
     bool is_header(VeldObject* object) const;
@@ -168,8 +169,26 @@ bool VeldP21Emitter::is_header(VeldObject* object) const {
     return !object->p21_id() && m_headers.count(object);
 }
 
+// Whether the object made last has a number, and with it all those made before.
+bool VeldP21Emitter::last_is_numbered() const {
+    VeldObject* last = nullptr;
+    for (VeldChunk* chunk = m_section->store().first_chunk(); chunk; chunk = chunk->next)
+        for (std::uint32_t* entry = chunk->entries_begin; entry != chunk->entries_end(); ++entry) {
+            char* start = reinterpret_cast<char*>(chunk) + (std::size_t{*entry >> VeldChunk::type_bits} << 3);
+            if (!veld_is_object(start)) continue;
+            last = VeldType::all()[*entry & ((1u << VeldChunk::type_bits) - 1)]->address()(start);
+            break;
+        }
+    return last && last->p21_id();
+}
+
 // Every object gets a number of its own; those that have one keep it.
 void VeldP21Emitter::number_objects() {
+    m_taken = m_design->state().missing_numbers;
+    if (std::uint64_t last = m_design->state().last_in_order; last && last_is_numbered()) {
+        m_last_number = last;
+        return;
+    }
     std::vector<VeldObject*> unnumbered;
     std::vector<std::pair<std::uint64_t, VeldObject*>> numbered;
     bool in_order = true;
@@ -198,7 +217,6 @@ void VeldP21Emitter::number_objects() {
         for (std::size_t i = 1; i < numbered.size(); ++i)
             if (numbered[i].first == numbered[i - 1].first) unnumbered.push_back(numbered[i].second);
     }
-    m_taken = m_design->state().missing_numbers;
     if (m_last_number >= large) {  // so use what is free below
         for (auto& [number, object] : numbered) m_taken.push_back(number);
         std::sort(m_taken.begin(), m_taken.end());
@@ -387,7 +405,10 @@ std::string VeldP21Emitter::opening(const Part& part, VeldObject* object) {
 }
 
 void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& part) {
-    m_output.put(part.has_other_names ? opening(part, object) : part.opening);
+    if (part.has_other_names)
+        m_output.put(opening(part, object));
+    else
+        m_output.put(part.opening);
     bool first = true;
     for (const Field& field : part.fields) {
         if (!first) m_output.put(',');
@@ -399,8 +420,9 @@ void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& par
 
 void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* slot) {
     m_field = field.field;
-    bool empty;
-    switch (field.shape->kind) {
+    Shape& shape = *field.shape;
+    bool empty = false;
+    switch (shape.kind) {
         case VeldKind::real: empty = *reinterpret_cast<double*>(slot) == 0; break;
         case VeldKind::single: empty = *reinterpret_cast<float*>(slot) == 0; break;
         case VeldKind::integer: empty = *reinterpret_cast<int*>(slot) == 0; break;
@@ -409,19 +431,15 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
         case VeldKind::enumeration: empty = *reinterpret_cast<int*>(slot) == -1; break;
         case VeldKind::text:
         case VeldKind::binary: empty = !*reinterpret_cast<char**>(slot); break;
-        case VeldKind::object:
-        case VeldKind::select: empty = !veld_is_object(*reinterpret_cast<void**>(slot)); break;
         default: {
             void* held = *reinterpret_cast<void**>(slot);
-            empty = !veld_is_object(held) || static_cast<VeldAggregate*>(held)->is_provisional();
+            empty = !veld_is_object(held) || (shape.element && static_cast<VeldAggregate*>(held)->is_provisional());
         }
     }
     if (empty) return write_empty(field, object, slot);
-    if (field.whole_number) {
-        double value = *reinterpret_cast<double*>(slot);
-        if (std::isfinite(value)) return m_output.written(write_whole(m_output.room(longest_number), value));
-    }
-    write_value(*field.shape, slot);
+    if (field.whole_number && std::isfinite(*reinterpret_cast<double*>(slot)))
+        return m_output.written(write_whole(m_output.room(longest_number), *reinterpret_cast<double*>(slot)));
+    write_value(shape, slot);
 }
 
 // Zero, or no object: that may be a value, none at all, or a reference that leads nowhere.
@@ -472,37 +490,51 @@ void VeldP21Emitter::write_nothing(const char* reason) {
 }
 
 void VeldP21Emitter::write_value(Shape& shape, void* slot) {
-    if (const char* reason = flaw(shape, slot)) return write_nothing(reason);
     switch (shape.kind) {
-        case VeldKind::text: return write_text(*static_cast<char**>(slot));
-        case VeldKind::binary:
-            m_output.put('"');
-            m_output.put(*static_cast<char**>(slot));
-            return m_output.put('"');
+        case VeldKind::text:
+            if (const char* text = *static_cast<char**>(slot)) return write_text(text);
+            break;
+        case VeldKind::object:
+            if (void* part = *static_cast<void**>(slot); veld_is_object(part)) return write_reference(shape, part);
+            break;
         case VeldKind::real:
-            return m_output.written(write_real(m_output.room(longest_number), *static_cast<double*>(slot)));
+            if (double value = *static_cast<double*>(slot); std::isfinite(value))
+                return m_output.written(write_real(m_output.room(longest_number), value));
+            break;
         case VeldKind::single:
-            return m_output.written(write_real(m_output.room(longest_number), *static_cast<float*>(slot)));
+            if (float value = *static_cast<float*>(slot); std::isfinite(value))
+                return m_output.written(write_real(m_output.room(longest_number), value));
+            break;
         case VeldKind::integer: {
-            int value = *static_cast<int*>(slot);
+            std::int64_t value = *static_cast<int*>(slot);
             char* out = m_output.room(longest_number);
             if (value < 0) *out++ = '-';
-            std::uint64_t size = value < 0 ? std::uint64_t{0} - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-            return m_output.written(write_integer(out, size));
+            return m_output.written(write_integer(out, static_cast<std::uint64_t>(value < 0 ? -value : value)));
         }
         case VeldKind::boolean:
         case VeldKind::logical: {
-            static constexpr const char* values[] = {".F.", ".T.", ".U."};
-            return m_output.put(values[static_cast<unsigned char>(*static_cast<char*>(slot))]);
+            if (flaw(shape, slot)) break;
+            static constexpr char values[][4] = {".F.", ".T.", ".U."};
+            return m_output.put(values[static_cast<unsigned char>(*static_cast<char*>(slot))], 3);
         }
-        case VeldKind::enumeration: {
-            const std::string& name = shape.names[static_cast<unsigned>(*static_cast<int*>(slot))];
-            return m_output.put(name.data(), name.size());
-        }
-        case VeldKind::object: return write_reference(shape, *static_cast<void**>(slot));
-        case VeldKind::select: return write_select(static_cast<VeldUnion*>(*static_cast<void**>(slot)));
-        default: return write_aggregate(shape, static_cast<VeldAggregate*>(*static_cast<void**>(slot)));
+        case VeldKind::enumeration:
+            if (auto item = static_cast<unsigned>(*static_cast<int*>(slot)); item < shape.names.size())
+                return m_output.put(shape.names[item]);
+            break;
+        case VeldKind::select:
+            if (void* select = *static_cast<void**>(slot); veld_is_object(select))
+                return write_select(static_cast<VeldUnion*>(select));
+            break;
+        case VeldKind::binary:
+            if (flaw(shape, slot)) break;
+            m_output.put('"');
+            m_output.put(*static_cast<char**>(slot));
+            return m_output.put('"');
+        default:
+            if (void* aggregate = *static_cast<void**>(slot); veld_is_object(aggregate))
+                return write_aggregate(shape, static_cast<VeldAggregate*>(aggregate));
     }
+    write_nothing(flaw(shape, slot));
 }
 
 void VeldP21Emitter::write_text(const char* text) {
