@@ -42,7 +42,11 @@ VeldDesign* VeldP21Reader::read() {
         }
         read_headers();
         find_records();
-        m_targets.enter(m_records);
+        m_targets.enter(m_records, [this](const Record& record) {
+            m_messages.report().lossy = true;
+            m_messages.error(record.number, record.text,
+                             "Another record has this number; references mean that one, and this one gets a new number.");
+        });
         for (const Record& record : m_records) read_record(record);
         auto& missing = m_design->state().missing_numbers;
         std::sort(missing.begin(), missing.end());
@@ -215,6 +219,7 @@ void VeldP21Reader::find_record() {
         m_messages.error(number, start, "The record is malformed and was left out.");
         return;
     }
+    if (end[-1] != ';') m_messages.error(number, start, "The record does not end with a semicolon.");
     m_records.push_back({number, target, p});
 }
 

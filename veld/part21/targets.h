@@ -29,7 +29,8 @@ public:
     // A table takes at most this much room for each record; numbers that lie further apart are searched for.
     static constexpr std::uint64_t most_places_each = 16;
 
-    template <class Records> void enter(const Records& records) {
+    // Of records with the same number the first one counts; `surplus` is called for the others.
+    template <class Records, class Surplus> void enter(const Records& records, Surplus surplus) {
         std::uint64_t last = 0;
         m_first = ~std::uint64_t{0};
         for (const auto& record : records) {
@@ -39,12 +40,16 @@ public:
         if (records.empty()) return;
         if ((last - m_first) / most_places_each <= records.size()) {
             m_table.resize(last - m_first + 1);
-            for (const auto& record : records)
-                if (Target& place = m_table[record.number - m_first]; !place) place = record.target;
+            for (const auto& record : records) {
+                Target& place = m_table[record.number - m_first];
+                place ? surplus(record) : void(place = record.target);
+            }
         } else {
             m_sorted.reserve(records.size());
             for (const auto& record : records) m_sorted.emplace_back(record.number, record.target);
             std::stable_sort(m_sorted.begin(), m_sorted.end(), before);
+            for (const auto& record : records)
+                if (find(record.number).start() != record.target.start()) surplus(record);
         }
     }
 

@@ -1,0 +1,223 @@
+// Files as wholes: headers, protocols, instance numbers, damage, and what happens to the file that was there.
+#include <meklib/expressions.h>
+#include <meklib/geometry.h>
+#include <meklib/management.h>
+#include <meklib/topology.h>
+#include "exchange.h"
+
+#include <sys/resource.h>
+
+#include <csignal>
+#include <fstream>
+#include <iterator>
+#include <limits>
+
+TEST_F(Exchange, HeadersStayWithTheDesign) {
+    const std::string header =
+        "ISO-10303-21;HEADER;FILE_DESCRIPTION(('a','b'),'2;1');FILE_NAME('n','2020-01-01T00:00:00',(''),(''),'p','s','');"
+        "FILE_SCHEMA(('AUTOMOTIVE_DESIGN','OTHER'));SECTION_LANGUAGE($,'en');OWN('x');ENDSEC;DATA;";
+    read(header + "#1=REPRESENTATION_ITEM('');ENDSEC;END-ISO-10303-21;");
+    EXPECT_EQ(write()[0], header + "ENDSEC;END-ISO-10303-21;");
+    ASSERT_NE(design->header("file_name"), nullptr);
+    EXPECT_STREQ(design->header("file_name")->getString("originating_system"), "s");
+    design->header("file_name")->putString("it's new", "originating_system", 0);
+    EXPECT_NE(write()[0].find("'p','it''s new',''"), std::string::npos);
+
+    // Another protocol, other schema.
+    meklib_put_schema(design, meklib_schema_ap203);
+    EXPECT_NE(write()[0].find("FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"), std::string::npos);
+
+    close();
+    design = VELD.newDesign("new", nullptr);
+    new (design->dflt_section(), nullptr) mek_direction;
+    auto written = write();
+    EXPECT_NE(written[0].find("FILE_NAME('written.stp','2"), std::string::npos) << written[0];
+    EXPECT_NE(written[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
+    EXPECT_EQ(written[1], "DIRECTION($,())");
+}
+
+TEST_F(Exchange, NamesFollowTheProtocol) {
+    const std::string records = "#1=CC_DESIGN_APPROVAL($,());\n#2=APPLIED_APPROVAL_ASSIGNMENT($,());";
+    const struct {
+        const char* read_as;
+        MeklibSchemaType written_for;
+        int short_names;
+        const char *first, *second;
+    } cases[] = {
+        {ap203, meklib_schema_ap203, 0, "CC_DESIGN_APPROVAL($,())", "APPLIED_APPROVAL_ASSIGNMENT($,())"},
+        {ap203, meklib_schema_ap203, 1, "CCDSAP($,())", "CCDSAP($,())"},
+        {ap203, meklib_schema_ap214, 0, "APPLIED_APPROVAL_ASSIGNMENT($,())", "APPLIED_APPROVAL_ASSIGNMENT($,())"},
+        {ap214, meklib_schema_ap214, 0, "CC_DESIGN_APPROVAL($,())", "APPLIED_APPROVAL_ASSIGNMENT($,())"},
+        {ap214, meklib_schema_ap203, 0, "CC_DESIGN_APPROVAL($,())", "CC_DESIGN_APPROVAL($,())"},
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
+        read(file(records, one.read_as));
+        if (meklib_get_schema(design) != one.written_for) meklib_put_schema(design, one.written_for);
+        VeldP21Writer::use_short_names = one.short_names;
+        auto written = write();
+        VeldP21Writer::use_short_names = 0;
+        EXPECT_EQ(written[1], one.first);
+        EXPECT_EQ(written[2], one.second);
+    }
+}
+
+TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
+    // In no order, beyond 48 bits, in two sections; 71 is referred to, but nowhere.
+    read(file("#70=VERTEX_POINT('',#3);\n#3=CARTESIAN_POINT('',(1.));\n#281474976710656=VERTEX_POINT('',#71);\nENDSEC;\n"
+              "DATA('more',('AUTOMOTIVE_DESIGN'));\n#4=VERTEX_POINT('',#3);"));
+    EXPECT_EQ(report.records, 4u);
+    EXPECT_EQ(object<mek_vertex_point>(70)->p21_id(), 70u);
+    EXPECT_EQ(object<mek_vertex_point>(281474976710656)->p21_id(), 281474976710656u);
+    auto* made = new (design->dflt_section(), nullptr) mek_vertex_point;
+    // One that lives outside all designs comes along.
+    auto* outside = new mek_cartesian_point;
+    made->vertex_geometry(outside);
+    auto written = write();
+    EXPECT_EQ(written[281474976710656], "VERTEX_POINT('',#71)");
+    EXPECT_EQ(written[made->p21_id()], "VERTEX_POINT($,#" + std::to_string(made->p21_id() + 1) + ")");
+    EXPECT_EQ(written[made->p21_id() + 1], "CARTESIAN_POINT($,())");
+    EXPECT_EQ(written.size(), 7u);
+    EXPECT_EQ(write(), written);
+    made->vertex_geometry(nullptr);
+    delete outside;
+
+    read(file("#70=VERTEX_POINT('',#71);"));
+    new (design->dflt_section(), nullptr) mek_direction;
+    EXPECT_EQ(write().count(72), 1u);
+
+    // A number that two records claim stands for the first; the other one gets a new one.
+    read(file("#1=VERTEX_POINT('',#5);\n#5=CARTESIAN_POINT('a',(1.));\n#5=CARTESIAN_POINT('b',(1.));"));
+    EXPECT_EQ(report.errors, 1u);
+    written = write();
+    EXPECT_EQ(written[5], "CARTESIAN_POINT('a',(1.))");
+    EXPECT_EQ(written[6], "CARTESIAN_POINT('b',(1.))");
+}
+
+// A malformed record costs that record, and a message says where.
+TEST_F(Exchange, DamageStaysWhereItIs) {
+    const struct {
+        const char *record, *remains;  // null: nothing
+    } cases[] = {
+        {"#1=DIRECTION('a',(1.,2.)", "DIRECTION('a',$)"},
+        {"#1=DIRECTION('a',(1.,2.))", "DIRECTION('a',(1.,2.))"},
+        {"#1=DIRECTION('a,(1.,2.));", nullptr},
+        {"#1=DIRECTION('a'b',(1.,2.));", nullptr},
+        {"#1=DIRECTION('a');", "DIRECTION('a',())"},
+        {"#1=DIRECTION('a',(1.),5);", "DIRECTION('a',(1.))"},
+        {"#1=DIRECTION('a',(1.,x y));", "DIRECTION('a',$)"},
+        {"#1=DIRECTION;", nullptr},
+        {"#1 DIRECTION('a',(1.));", nullptr},
+        {"#=DIRECTION('a',(1.));", nullptr},
+        {"#1=(LENGTH_UNIT()SI_UNIT;", nullptr},
+        {"DIRECTION('a',(1.));", nullptr},
+    };
+    for (auto& [record, remains] : cases) {
+        SCOPED_TRACE(record);
+        read(file(std::string("#7=CARTESIAN_POINT('before',(1.));\n") + record + "\n#8=CARTESIAN_POINT('after',(1.));"));
+        ASSERT_NE(design, nullptr);
+        EXPECT_GE(report.errors, 1u);
+        ASSERT_FALSE(messages.empty());
+        EXPECT_EQ(messages[0].line, 9u) << messages[0].text;
+        auto written = write();
+        EXPECT_EQ(written[7], "CARTESIAN_POINT('before',(1.))");
+        EXPECT_EQ(written[8], "CARTESIAN_POINT('after',(1.))");
+        EXPECT_EQ(written.count(1), remains != nullptr);
+        if (remains) EXPECT_EQ(written[1], remains);
+    }
+    for (const char* text : {"", "PK\3\4;", "ISO-10303-21;HEADER;ENDSEC;", "ISO-10303-21;"}) {
+        read(text);
+        EXPECT_EQ(design, nullptr);
+        EXPECT_EQ(report.errors, 1u);
+    }
+    // Every way in which a file can break off leaves the records before.
+    const std::string whole = file("#1=DIRECTION('a',(1.));\n#2=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.));\n"
+                                   "#3=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.),#2);/* */");
+    for (std::size_t size = whole.find("#2"); size < whole.size() - 10; ++size) {
+        read(whole.substr(0, size));
+        ASSERT_NE(object<mek_direction>(1), nullptr);
+        EXPECT_FALSE(messages.empty());
+    }
+}
+
+TEST_F(Exchange, NestingIsLimitedAndSizeIsNot) {
+    std::string deep, list;
+    for (int i = 0; i < 100000; ++i) deep += "MATHS_TUPLE((";
+    deep += "MATHS_INTEGER(1)";
+    for (int i = 0; i < 100000; ++i) deep += "))";
+    for (int i = 0; i < 300000; ++i) list += "#2,";
+    const std::string tuple = "MATHS_TUPLE_LITERAL((" + deep + "))", set = "CONNECTED_FACE_SET(''," + ("(" + list) + "#2))";
+    read(file("#1=" + tuple + ";\n#2=FACE('',());\n#3=" + set + ";\n#4=FACE" + std::string(100000, '(') + ";"));
+    ASSERT_NE(design, nullptr);
+    EXPECT_EQ(object<mek_connected_face_set>(3)->cfs_faces()->size(), 300001u);
+    auto written = write();
+    EXPECT_TRUE(written[1] == tuple);
+    EXPECT_TRUE(written[3] == set);
+}
+
+// What can not stand in a file becomes '$' and is reported.
+TEST_F(Exchange, WhatCanNotBeWritten) {
+    design = VELD.newDesign("new", nullptr);
+    VeldDesignSection* section = design->dflt_section();
+    auto* point = new (section, nullptr) mek_cartesian_point;
+    point->coordinates()->add(1)->add(std::numeric_limits<double>::quiet_NaN());
+    auto* curve = new (section, nullptr) mek_b_spline_curve;
+    curve->curve_form(static_cast<mek_b_spline_curve_form>(77));
+    auto* binary = new (section, nullptr) mek_binary_literal;
+    binary->lit_value("0x1");
+    auto* vertex = new (section, nullptr) mek_vertex_point;
+    auto* gone = new (section, nullptr) mek_cartesian_point;
+    vertex->vertex_geometry(gone);
+    veld_delete(gone);
+    auto* literal = new (section, nullptr) mek_maths_tuple_literal;
+    auto* value = new (section, nullptr) mek_maths_value;
+    auto* tuple = new (section, nullptr) ListOfmek_maths_value;
+    tuple->add(value);
+    value->_maths_tuple(tuple);
+    literal->lit_value(tuple);
+
+    auto written = write();
+    EXPECT_EQ(written[1], "CARTESIAN_POINT($,(1.,$))");
+    EXPECT_EQ(written[2], "B_SPLINE_CURVE($,0,(),$,.F.,.F.)");
+    EXPECT_EQ(written[3], "BINARY_LITERAL($)");
+    EXPECT_EQ(written[4], "VERTEX_POINT($,$)");
+    EXPECT_EQ(written[5], "MATHS_TUPLE_LITERAL((MATHS_TUPLE($)))");
+    EXPECT_EQ(report.errors, 5u);
+    EXPECT_TRUE(report.lossy);
+    EXPECT_EQ(messages.size(), 5u);
+}
+
+TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
+    const std::string path = folder / "part.stp", link = folder / "link.stp";
+    std::ofstream(path) << "old";
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+    std::filesystem::create_symlink("part.stp", link);
+    auto text = [&] {
+        std::ifstream stream(path);
+        return std::string{std::istreambuf_iterator<char>(stream), {}};
+    };
+    std::string records;
+    for (int i = 1; i < 5000; ++i) records += "#" + std::to_string(i) + "=CARTESIAN_POINT('',(1.,2.,3.));\n";
+    read(file(records));
+
+    rlimit before, small;
+    getrlimit(RLIMIT_FSIZE, &before);
+    small = {10000, before.rlim_max};
+    auto* handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    bool written = VeldP21Writer::write(design, path.c_str(), &report);
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_FALSE(written);
+    EXPECT_EQ(report.errors, 1u);
+    EXPECT_EQ(text(), "old");
+    EXPECT_FALSE(VeldP21Writer::write(design, (folder / "none" / "part.stp").c_str()));
+    EXPECT_FALSE(VeldP21Writer::write(design, folder.c_str()));
+
+    EXPECT_TRUE(VeldP21Writer::write(design, link.c_str(), &report));
+    EXPECT_EQ(text().substr(0, 13), "ISO-10303-21;");
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms::owner_all);
+    auto entries = std::filesystem::directory_iterator(folder);
+    EXPECT_EQ(std::distance(begin(entries), end(entries)), 2);
+}

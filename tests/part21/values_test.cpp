@@ -1,0 +1,216 @@
+// What the text of a value means, and how it is written again.
+#include <meklib/expressions.h>
+#include <meklib/geometry.h>
+#include <meklib/topology.h>
+#include "exchange.h"
+
+#include <cfloat>
+#include <cmath>
+
+TEST_F(Exchange, Texts) {
+    const struct {
+        const char *given, *meant, *written;
+    } cases[] = {
+        {"", "", ""},
+        {"it''s", "it's", "it''s"},
+        {"C:\\\\a", "C:\\a", "C:\\\\a"},
+        {"C:\\temp\\new", "C:\\temp\\new", "C:\\\\temp\\\\new"},
+        {"\\X\\FC\\X\\41", "\u00FCA", "\\X\\FCA"},
+        {"\\X2\\03B103B2\\X0\\.", "\u03B1\u03B2.", "\\X2\\03B1\\X0\\\\X2\\03B2\\X0\\."},
+        {"\\X2\\D83DDE00\\X0\\", "\U0001F600", "\\X4\\0001F600\\X0\\"},
+        {"\\X4\\0001F600\\X0\\", "\U0001F600", "\\X4\\0001F600\\X0\\"},
+        {"\\S\\d\\PE\\\\S\\P", "\u00E4\u0430", "\\X\\E4\\X2\\0430\\X0\\"},
+        {"\\X2\\zz\\X\\g", "\\X2\\zz\\X\\g", "\\\\X2\\\\zz\\\\X\\\\g"},
+        {"long\r\ner", "longer", "longer"},
+        {"\xC3\xA4", "\u00E4", "\\X\\E4"},
+        {"\xE4 \xC3\xA4", "\u00E4 \u00C3\u00A4", "\\X\\E4 \\X\\C3\\X\\A4"},
+        {"/* ; #1= ) */", "/* ; #1= ) */", "/* ; #1= ) */"},
+    };
+    std::string records;
+    for (auto& text : cases)
+        records += "#" + std::to_string(&text - cases + 1) + "=REPRESENTATION_ITEM('" + text.given + "');\n";
+    read(file(records));
+    auto written = write();
+    for (auto& text : cases) {
+        auto number = static_cast<std::uint64_t>(&text - cases + 1);
+        EXPECT_STREQ(object<mek_representation_item>(number)->name(), text.meant);
+        EXPECT_EQ(written[number], std::string("REPRESENTATION_ITEM('") + text.written + "')");
+    }
+    EXPECT_TRUE(messages.empty());
+}
+
+TEST_F(Exchange, Numbers) {
+    const struct {
+        const char* given;
+        double meant;
+        const char* written;
+    } cases[] = {
+        {"0.", 0, "0."},
+        {"-0.", -0.0, "-0."},
+        {"5", 5, "5."},
+        {"+5.0", 5, "5."},
+        {"0.E+000", 0, "0."},
+        {"1.E-05", 1e-5, "1.E-05"},
+        {"-3.396234E-002", -0.03396234, "-0.03396234"},
+        {"0.1", 0.1, "0.1"},
+        {"0.30000000000000004", 0.1 + 0.2, "0.30000000000000004"},
+        {"123456.789", 123456.789, "123456.789"},
+        {"1000000.", 1e6, "1.E+06"},
+        {"1234567890123456789012.", 1234567890123456789012., "1.2345678901234568E+21"},
+        {"2.2250738585072014E-308", DBL_MIN, "2.2250738585072014E-308"},
+        {"1.7976931348623157E308", DBL_MAX, "1.7976931348623157E+308"},
+        {"1.E-400", 0, "0."},
+    };
+    std::string records;
+    for (auto& number : cases)
+        records += "#" + std::to_string(&number - cases + 1) + "=CARTESIAN_POINT('',(" + number.given + "));\n";
+    read(file(records));
+    auto written = write();
+    for (auto& number : cases) {
+        auto instance = static_cast<std::uint64_t>(&number - cases + 1);
+        double meant = object<mek_cartesian_point>(instance)->coordinates()->get(0);
+        EXPECT_EQ(meant, number.meant);
+        EXPECT_EQ(std::signbit(meant), std::signbit(number.meant));
+        EXPECT_EQ(written[instance], std::string("CARTESIAN_POINT('',(") + number.written + "))");
+    }
+    EXPECT_TRUE(messages.empty());
+}
+
+// Each record stands as number 1 beside those that it refers to.
+TEST_F(Exchange, RecordsComeBackAsTheyWere) {
+    const std::string others = R"(
+#20=CARTESIAN_POINT('',(0.,0.,0.));
+#21=DIRECTION('',(0.,0.,1.));
+#22=VERTEX_POINT('',#20);
+#23=VECTOR('',#21,1.);
+#24=LINE('',#20,#23);
+#25=EDGE_CURVE('',#22,#22,#24,.T.);
+#26=BOOLEAN_RESULT('',.UNION.,#28,#27);
+#27=SPHERE('',1.,#20);
+#28=BOOLEAN_RESULT('',.DIFFERENCE.,#27,#27);
+#29=PRODUCT_DEFINITION('','',$,$);
+#30=CLOSED_SHELL('',());
+)";
+    const char* const cases[][2] = {
+        // What has no value, and what a subtype derives.
+        {"ORIENTED_EDGE('',*,*,#25,.F.)"},
+        {"ORIENTED_CLOSED_SHELL('',*,#30,.F.)"},
+        {"CARTESIAN_TRANSFORMATION_OPERATOR_3D('a','b',$,$,$,#20,$,$)"},
+        {"CARTESIAN_TRANSFORMATION_OPERATOR_3D('a','b',$,$,$,#20,0.,$)"},
+        {"PERSON('1',$,$,$,$,$)"},
+        {"PERSON('1','','',('a','b'),(),$)"},
+        {"PRODUCT('a',$,$,())"},
+        {"PRODUCT('a',$,$,$)"},
+        {"EDGE_CURVE($,$,*,$,$)"},
+        {"SPHERE('',$,#20)"},
+        {"SI_UNIT(*,$,.METRE.)"},
+        {"SI_UNIT(#99,.MILLI.,.METRE.)"},
+        {"(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.))"},
+        {"(CONVERSION_BASED_UNIT('INCH',$)LENGTH_UNIT()NAMED_UNIT(*))"},
+        // Kinds of values.
+        {"BOOLEAN_LITERAL(.T.)"},
+        {"LOGICAL_LITERAL(.U.)"},
+        {"LOGICAL_LITERAL(.F.)"},
+        {"BINARY_LITERAL(\"23B\")"},
+        {"INT_LITERAL(5)"},
+        {"INTEGER_REPRESENTATION_ITEM('',-70000000000)"},
+        {"REAL_LITERAL(5.)"},
+        {"INTEGER_TUPLE_LITERAL((1,-2,0))"},
+        {"LISTED_LOGICAL_DATA(1,*,(.T.,.U.,.F.))"},
+        {"TESSELLATED_CURVE_SET('',$,((1,2),(3)))"},
+        // Selects: direct members, those of selects in them, and typed values.
+        {"CSG_SOLID('',#26)"},
+        {"PROPERTY_DEFINITION('','',#29)"},
+        {"MEASURE_WITH_UNIT(POSITIVE_LENGTH_MEASURE(2.5),$)"},
+        {"MEASURE_WITH_UNIT(LENGTH_MEASURE(0.),$)"},
+        {"COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#20,#21)))"},
+        {"MATHS_TUPLE_LITERAL((MATHS_TUPLE((MATHS_INTEGER(1),MATHS_STRING('a'))),MATHS_BOOLEAN(.F.)))"},
+        // Combined records, in the order of their names.
+        {"(BOUNDED_CURVE()B_SPLINE_CURVE(1,(#20,#20),.UNSPECIFIED.,.F.,.U.)B_SPLINE_CURVE_WITH_KNOTS((2,2),(0.,1.),"
+         ".UNSPECIFIED.)CURVE()GEOMETRIC_REPRESENTATION_ITEM()RATIONAL_B_SPLINE_CURVE((1.,0.5))REPRESENTATION_ITEM('c'))"},
+        {"( SI_UNIT($,.RADIAN.) PLANE_ANGLE_UNIT() /* b */ NAMED_UNIT(*) )",
+         "(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.))"},
+        // Layout and case.
+        {"Cartesian_Point /* a */ ( 'a' , ( 1. , /* ; */ 2. ) )", "CARTESIAN_POINT('a',(1.,2.))"},
+        {"crtpnt('',(1.))", "CARTESIAN_POINT('',(1.))"},
+        {"B_SPLINE_CURVE('',1,(#20),.unspecified.,.t.,.f.)", "B_SPLINE_CURVE('',1,(#20),.UNSPECIFIED.,.T.,.F.)"},
+        {"B_SPLINE_CURVE('',1.,(#20),.UNSPECIFIED.,.T.,.F.)", "B_SPLINE_CURVE('',1,(#20),.UNSPECIFIED.,.T.,.F.)"},
+    };
+    for (auto& [given, expected] : cases) {
+        SCOPED_TRACE(given);
+        read(file(std::string("#1=") + given + ";" + others + "#99=DIMENSIONAL_EXPONENTS(0.,0.,0.,0.,0.,0.,0.);"));
+        look_at_everything();
+        EXPECT_EQ(write()[1], expected ? expected : given);
+        EXPECT_TRUE(messages.empty()) << messages.front().text;
+        EXPECT_FALSE(report.lossy);
+    }
+}
+
+// What the schema has no place for reads as null, is reported with its place, and is written as it stood.
+TEST_F(Exchange, WhatHasNoPlaceIsKept) {
+    const std::string others = R"(
+#20=DIRECTION('',(0.,0.,1.));
+#21=VECTOR('',#20,1.);
+#22=PRODUCT_TYPE('x',(#20,#21));
+)";
+    const struct {
+        const char *record, *message;
+    } cases[] = {
+        {"PERSON_AND_ORGANIZATION(#18446744073709551615,$)", "which no record has"},
+        {"PERSON_AND_ORGANIZATION($,#21)", "vector"},
+        {"PERSON_AND_ORGANIZATION(#99999999999999999999999,$)", "which no record has"},
+        {"PRODUCT('',$,$,(#22,#21))", "vector"},
+        {"APPLIED_ORGANIZATION_ASSIGNMENT($,$,(#20,#22))", "organization_item"},
+        {"PRODUCT_TYPE('a',(#20),A(1.5),$)", "PRODUCT_TYPE"},
+        {"!OWN('a')", "!OWN"},
+        {"SPHERE('',.T.,$)", "sphere.radius"},
+        {"SPHERE('',1.E999,$)", "sphere.radius"},
+        {"B_SPLINE_CURVE('',4294967297,$,$,$,$)", "b_spline_curve.degree"},
+        {"B_SPLINE_CURVE('',2.5,$,$,$,$)", "b_spline_curve.degree"},
+        {"B_SPLINE_CURVE('',1,$,.ROUND.,.U.,.X.)", "b_spline_curve.curve_form"},
+        {"INTEGER_TUPLE_LITERAL((1,9999999999))", "integer_tuple_literal.lit_value"},
+        {"CARTESIAN_POINT('',(1.,$))", "cartesian_point.coordinates"},
+        {"REPRESENTATION_ITEM('\\X\\00')", "representation_item.name"},
+        {"MEASURE_WITH_UNIT(NO_MEASURE(2.),#20)", "measure_with_unit.value_component"},
+    };
+    for (auto& [record, message] : cases) {
+        SCOPED_TRACE(record);
+        read(file(std::string("\n#1=") + record + ";" + others));
+        EXPECT_GE(report.warnings, 1u);
+        EXPECT_FALSE(report.lossy);
+        bool told = false;
+        for (auto& [text, line, instance] : messages)
+            told |= text.find(message) != std::string::npos && line == 9 && instance == 1;
+        EXPECT_TRUE(told) << messages.front().text;
+        look_at_everything();
+        EXPECT_EQ(write()[1], record);
+    }
+}
+
+// Parts for which no class has a place stay with the object.
+TEST_F(Exchange, CombinationsWithoutAClass) {
+    const char* const record =
+        "(GEOMETRIC_TOLERANCE('t','',$,$)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE(())"
+        "GEOMETRIC_TOLERANCE_WITH_MAXIMUM_TOLERANCE($)GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.FREE_STATE.))"
+        "POSITION_TOLERANCE())";
+    read(file(std::string("#1=") + record + ";"));
+    ASSERT_NE(design->findObject(1), nullptr);
+    EXPECT_STREQ(design->findObject(1)->getString("name"), "t");
+    EXPECT_NE(veld_cast(design->findObject(1), veldtype_mek_position_tolerance), nullptr);
+    look_at_everything();
+    EXPECT_EQ(write()[1], record);
+    EXPECT_FALSE(report.lossy);
+}
+
+TEST_F(Exchange, ASelectHoldsTheNearestMember) {
+    read(file(R"(#1=CSG_SOLID('',#2);
+#2=BOOLEAN_RESULT('',.UNION.,#3,#4);
+#3=SPHERE('',1.,$);
+#4=MANIFOLD_SOLID_BREP('',$);)"));
+    auto* result = object<mek_csg_solid>(1)->tree_root_expression()->_boolean_result();
+    ASSERT_NE(result, nullptr);
+    ASSERT_TRUE(result->first_operand()->is_csg_primitive());
+    EXPECT_TRUE(result->first_operand()->_csg_primitive()->is_sphere());
+    EXPECT_EQ(result->first_operand()->_csg_primitive()->_sphere()->radius(), 1);
+    EXPECT_EQ(result->second_operand()->_solid_model(), object<mek_solid_model>(4));
+}
