@@ -123,7 +123,9 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         EXPECT_EQ(written[7], "CARTESIAN_POINT('before',(1.))");
         EXPECT_EQ(written[8], "CARTESIAN_POINT('after',(1.))");
         EXPECT_EQ(written.count(1), remains != nullptr);
-        if (remains) EXPECT_EQ(written[1], remains);
+        if (remains) {
+            EXPECT_EQ(written[1], remains);
+        }
     }
     for (const char* text : {"", "PK\3\4;", "ISO-10303-21;HEADER;ENDSEC;", "ISO-10303-21;"}) {
         read(text);
