@@ -20,9 +20,13 @@ public:
     virtual char isObjectAllowed(VeldObject* object, unsigned index);
     virtual char addObject(VeldObject* object);
 
-    static VeldTypePtr& veld_type() { return veldtype_VeldAggregate; }
+    VELD_TYPE(VeldAggregate)
 
     VeldDataPtr data() { return m_data; }
+    // Address of element i to put a value there; makes it exist. Null when there is no memory.
+    VeldDataPtr place_for(unsigned i);
+    // Of an aggregate of texts, which copies them.
+    void put_text(unsigned i, const char* text);
     unsigned capacity() const noexcept { return m_capacity; }
     bool is_provisional() const noexcept { return m_flags & flag_provisional; }
 
@@ -48,6 +52,8 @@ protected:
     // Room for one more element at the position (at most the count), later ones moved up.
     bool open_gap(unsigned index, unsigned element_size) noexcept;
     void close_gap(unsigned index, unsigned element_size) noexcept;
+    // Gives back the texts of elements that go; those in a design stay with it.
+    void drop_texts(unsigned first, unsigned end) noexcept;
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
     void insert_pointer(void* value, unsigned index) noexcept;
@@ -59,12 +65,22 @@ protected:
         m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional);
     }
 
+    // References still to be resolved are remembered by their place, so they are resolved before it changes.
+    void resolve_pending() {
+        if (is_noted()) resolve_all();
+    }
+    // Elements changed their places or values, other than by one that was added at the end.
+    void moved() noexcept;
+
     void* m_data = nullptr;
     unsigned m_count = 0;
     unsigned m_capacity = 0;
 
 private:
+    void resolve_all();
+
     friend class VeldP21Reader;
+    friend class VeldP21Emitter;
     friend class VeldNotes;
     friend void* veld_make_aggregate(VeldObject*, void*, VeldTypePtr&);
 };
@@ -72,25 +88,42 @@ private:
 class VELD_API VeldList : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
-    static VeldTypePtr& veld_type() { return veldtype_VeldList; }
+    VELD_TYPE(VeldList)
 };
 
 class VELD_API VeldSet : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
-    static VeldTypePtr& veld_type() { return veldtype_VeldSet; }
+    ~VeldSet() override;
+    VELD_TYPE(VeldSet)
+
+protected:
+    // Both get addresses of elements; what is the same must have the same hash.
+    struct Comparison {
+        unsigned element_size;
+        std::uint64_t (*hash)(const void* element);
+        bool (*same)(const void* a, const void* b);
+    };
+    // Position of the element that is the same as the one at the address. Large sets have an index, so that adding to
+    // them need not look through them all.
+    unsigned search(const void* element, const Comparison& comparison);
+
+private:
+    friend class VeldAggregate;
+    struct Index;
+    Index* m_index = nullptr;
 };
 
 class VELD_API VeldBag : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
-    static VeldTypePtr& veld_type() { return veldtype_VeldBag; }
+    VELD_TYPE(VeldBag)
 };
 
 class VELD_API VeldArray : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
-    static VeldTypePtr& veld_type() { return veldtype_VeldArray; }
+    VELD_TYPE(VeldArray)
 };
 
 class VELD_API VeldPtrList : public VeldList {
@@ -99,7 +132,7 @@ public:
     VeldTypePtr& classType() override;
     void _put(void* value, VeldTypePtr& type, unsigned index);
     void _insert(void* value, VeldTypePtr& type, unsigned index);
-    static VeldTypePtr& veld_type() { return veldtype_VeldPtrList; }
+    VELD_TYPE(VeldPtrList)
 
 protected:
     void _allocateElements(unsigned capacity) override;
@@ -108,21 +141,12 @@ protected:
 class VELD_API VeldPtrSet : public VeldSet {
 public:
     using VeldSet::VeldSet;
-    ~VeldPtrSet() override;
     VeldTypePtr& classType() override;
     void _put(void* value, VeldTypePtr& type, unsigned index);
-    static VeldTypePtr& veld_type() { return veldtype_VeldPtrSet; }
+    VELD_TYPE(VeldPtrSet)
 
 protected:
     void _allocateElements(unsigned capacity) override;
-    void elements_moved() noexcept;  // other than by adding at the end
-
-private:
-    friend class VeldAggregate;
-    // Where each element stands, so that adding to a large set need not look through it all.
-    struct Index;
-    unsigned find(const void* value);
-    Index* m_index = nullptr;
 };
 
 class VELD_API VeldPtrBag : public VeldBag {
@@ -130,7 +154,7 @@ public:
     using VeldBag::VeldBag;
     VeldTypePtr& classType() override;
     void _put(void* value, VeldTypePtr& type, unsigned index);
-    static VeldTypePtr& veld_type() { return veldtype_VeldPtrBag; }
+    VELD_TYPE(VeldPtrBag)
 
 protected:
     void _allocateElements(unsigned capacity) override;
@@ -141,7 +165,7 @@ public:
     using VeldArray::VeldArray;
     VeldTypePtr& classType() override;
     void _put(void* value, VeldTypePtr& type, unsigned index);
-    static VeldTypePtr& veld_type() { return veldtype_VeldPtrArray; }
+    VELD_TYPE(VeldPtrArray)
 
 protected:
     void _allocateElements(unsigned capacity) override;
@@ -153,7 +177,7 @@ public:
     VeldTypePtr& classType() override;
     void _put(int value, unsigned index);
     void _insert(int value, unsigned index);
-    static VeldTypePtr& veld_type() { return veldtype_VeldEnumList; }
+    VELD_TYPE(VeldEnumList)
 
 protected:
     void _allocateElements(unsigned capacity) override;
@@ -164,7 +188,7 @@ public:
     using VeldSet::VeldSet;
     VeldTypePtr& classType() override;
     void _put(int value, unsigned index);
-    static VeldTypePtr& veld_type() { return veldtype_VeldEnumSet; }
+    VELD_TYPE(VeldEnumSet)
 
 protected:
     void _allocateElements(unsigned capacity) override;
@@ -206,7 +230,8 @@ public:
             ++m_i;
             return *this;
         }
-        bool operator!=(const Iterator& other) const { return m_i != other.m_i; }
+        // The aggregate may lose elements on the way.
+        bool operator!=(const Iterator&) const { return m_i < m_aggregate->m_count; }
 
     private:
         VeldObjectsOf* m_aggregate;
@@ -264,7 +289,7 @@ public:
         return this->self();
     }
     X** _data() {
-        this->elements_moved();  // as far as we know
+        this->moved();  // as far as we know: the address is good until the next call on the set
         return VeldObjectsOf<Self, X, VeldPtrSet>::_data();
     }
 };

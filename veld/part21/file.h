@@ -42,6 +42,11 @@ public:
         return m_next;
     }
     void written(char* end) { m_next = end; }
+    char* room_after(char* end, std::size_t size) {
+        if (static_cast<std::size_t>(m_end - end) >= size) return end;
+        written(end);
+        return room(size);
+    }
     void put(char c) {
         char* out = room(1);
         *out = c;

@@ -44,35 +44,6 @@ constexpr std::uint64_t whole_powers[] = {1,
                                           100000000000000,
                                           1000000000000000};
 
-// Eight digits, one in each byte, the first in the lowest: halves are split into quarters, and those again.
-std::uint64_t eight_digits(std::uint32_t value) {
-    std::uint64_t halves = value / 10000 | std::uint64_t{value % 10000} << 32;
-    std::uint64_t hundreds = (halves * 10486 >> 20) & 0x0000007F0000007F;
-    std::uint64_t quarters = hundreds | (halves - hundreds * 100) << 16;
-    std::uint64_t tens = (quarters * 103 >> 10) & 0x000F000F000F000F;
-    return (tens | (quarters - tens * 10) << 8) | 0x3030303030303030;
-}
-
-constexpr std::uint64_t eight_zeros = 0x3030303030303030;
-
-// How many digits there are up to the last one that is no zero.
-int significant_digits(std::uint64_t digits) {
-#if defined(__GNUC__)
-    return 8 - __builtin_clzll(digits ^ eight_zeros) / 8;
-#else
-    int count = 8;
-    while (count && (digits >> (8 * count - 8) & 0xF) == 0) --count;
-    return count;
-#endif
-}
-
-void store(char* out, std::uint64_t digits) {
-#if defined(__BYTE_ORDER__) && __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__
-    digits = __builtin_bswap64(digits);
-#endif
-    std::memcpy(out, &digits, sizeof digits);
-}
-
 // The digits times ten to the power of `point - count`, the shorter way of the two.
 char* write_decimal(char* out, const char* digits, int count, int point) {
     int fixed = point <= 0 ? 2 - point + count : (point > count ? point : count) + 1;
@@ -183,6 +154,11 @@ struct Groups {
 };
 constexpr Groups groups;
 
+char* write_group(char* out, std::uint32_t value) {
+    std::memcpy(out, groups.text[value], 4);
+    return out + 4;
+}
+
 char* write_first_group(char* out, std::uint32_t value) {
     int zeros = (value < 10) + (value < 100) + (value < 1000);
     std::memcpy(out, groups.text[value] + zeros, 4);
@@ -193,9 +169,9 @@ char* write_first_group(char* out, std::uint32_t value) {
 
 char* write_integer(char* out, std::uint64_t value) {
     if (value < 10000) return write_first_group(out, static_cast<std::uint32_t>(value));
-    out = write_integer(out, value / 10000);
-    std::memcpy(out, groups.text[value % 10000], 4);
-    return out + 4;
+    out = value < 100000000 ? write_first_group(out, static_cast<std::uint32_t>(value / 10000))
+                            : write_integer(out, value / 10000);
+    return write_group(out, static_cast<std::uint32_t>(value % 10000));
 }
 
 char* write_real(char* out, double value) {
@@ -219,11 +195,13 @@ char* write_real(char* out, double value) {
             *out++ = '.';
             if (!fraction) return out;
             fraction *= whole_powers[sure_digits - places] * 10;
-            std::uint64_t first = eight_digits(static_cast<std::uint32_t>(fraction / 100000000));
-            std::uint64_t last = eight_digits(static_cast<std::uint32_t>(fraction % 100000000));
-            store(out, first);
-            store(out + 8, last);
-            return last == eight_zeros ? out + significant_digits(first) : out + 8 + significant_digits(last);
+            out = write_group(out, static_cast<std::uint32_t>(fraction / 1000000000000));
+            while (fraction %= 1000000000000) {
+                fraction *= 10000;
+                out = write_group(out, static_cast<std::uint32_t>(fraction / 1000000000000));
+            }
+            while (out[-1] == '0') --out;
+            return out;
         }
     }
     char digits[longest_number];

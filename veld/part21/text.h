@@ -7,10 +7,13 @@
 
 namespace p21 {
 
-// Whether what stands between the quotes is the text itself.
+// Whether the character stands for itself in a file.
+inline bool is_plain(char c) {
+    return static_cast<unsigned char>(c - ' ') < 0x7F - ' ' && c != '\\' && c != '\'';
+}
 inline bool is_plain(Span raw) {
     for (const char* p = raw.begin; p != raw.end; ++p)
-        if (static_cast<unsigned char>(*p - ' ') >= 0x7F - ' ' || *p == '\\' || *p == '\'') return false;
+        if (!is_plain(*p)) return false;
     return true;
 }
 

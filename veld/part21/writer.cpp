@@ -46,6 +46,8 @@ private:
     struct Field {
         const VeldField* field;
         Shape* shape;
+        unsigned offset;
+        bool can_be_absent;
         bool whole_number;
     };
     // The values that stand behind one keyword.
@@ -59,6 +61,7 @@ private:
         VeldType* type;
         unsigned object;  // where the VeldObject part lies
         bool combined;
+        bool simple;  // neither combined nor known by its text only
         Part whole;
         std::vector<Part> partials;  // one for each entity, in the order of their names
         bool partials_have_other_names = false;
@@ -68,14 +71,33 @@ private:
     bool last_is_numbered() const;
     std::uint64_t next_number();
     std::uint64_t number_of(VeldObject* object);
+    // Most objects lie near each other, so a few chunks that are known to be the design's own suffice.
+    bool is_known_own(VeldObject* object) const {
+        auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
+        return m_own_chunks[chunk % most_known_chunks] == chunk;
+    }
+    // Parts with the same virtual table lie alike in their objects.
+    static VeldObject* object_of(Shape& shape, void* part) {
+        void* table;
+        std::memcpy(&table, part, sizeof table);
+        if (table != shape.table) {
+            VeldObject* object = shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part);
+            shape.table = table;
+            shape.object = reinterpret_cast<char*>(object) - static_cast<char*>(part);
+        }
+        return reinterpret_cast<VeldObject*>(static_cast<char*>(part) + shape.object);
+    }
     bool is_header(VeldObject* object) const;
 
     void write_header();
     void write_header(VeldObject* header);
     const char* schema_name() const;
-    void write_record(char* start, const Plan& plan);
+    void write_record(char* start, const Plan& plan, std::uint64_t number);
     void write_body(char* start, const Plan& plan);
     void write_part(char* start, VeldObject* object, const Part& part);
+    char* write_usual(Shape& shape, const char* slot, char* out, bool zero_is_value);
+    char* write_usual_reference(Shape& shape, void* part, char* out);
+    static constexpr std::size_t room_for_usual = 2048;
     void write_in_order(char* start, const Plan& plan, const char* others);
     std::string opening(const Part& part, VeldObject* object);
     void write_field(const Field& field, VeldObject* object, char* slot);
@@ -97,6 +119,7 @@ private:
     void write_nothing(const char* reason);
 
     const Plan& plan_of(VeldType* type);
+    const Plan& make_plan(VeldType* type);
     Shape& shape_of(VeldType* type);
 
     VeldDesign* m_design;
@@ -123,6 +146,7 @@ private:
     std::vector<VeldObject*> m_guests;
 
     // The record being written.
+    std::uint64_t m_written = 0;
     std::uint64_t m_number = 0;
     const Plan* m_plan = nullptr;
     const VeldField* m_field = nullptr;
@@ -148,6 +172,15 @@ bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* r
     return false;
 }
 
+inline const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
+    if (type->index() < m_plans.size() && m_plans[type->index()]) return *m_plans[type->index()];
+    return make_plan(type);
+}
+
+inline bool VeldP21Emitter::is_header(VeldObject* object) const {
+    return !object->p21_id() && m_headers.count(object);
+}
+
 void VeldP21Emitter::write() {
     number_objects();
     write_header();
@@ -156,17 +189,15 @@ void VeldP21Emitter::write() {
     while (walk.next()) {
         const Plan& plan = plan_of(walk.type());
         char* start = static_cast<char*>(walk.start());
-        if (!is_header(reinterpret_cast<VeldObject*>(start + plan.object))) write_record(start, plan);
+        auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+        if (!is_header(object)) write_record(start, plan, object->p21_id());
     }
     for (std::size_t i = 0; i < m_guests.size(); ++i) {
         const Plan& plan = plan_of(m_guests[i]->classType().operator->());
-        write_record(reinterpret_cast<char*>(m_guests[i]) - plan.object, plan);
+        write_record(reinterpret_cast<char*>(m_guests[i]) - plan.object, plan, number_of(m_guests[i]));
     }
     m_output.put("ENDSEC;\nEND-ISO-10303-21;\n");
-}
-
-bool VeldP21Emitter::is_header(VeldObject* object) const {
-    return !object->p21_id() && m_headers.count(object);
+    m_messages.report().records = m_written;
 }
 
 // Whether the object made last has a number, and with it all those made before.
@@ -233,12 +264,10 @@ std::uint64_t VeldP21Emitter::next_number() {
 }
 
 std::uint64_t VeldP21Emitter::number_of(VeldObject* object) {
-    // Most objects lie near each other.
-    auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
-    std::uintptr_t& known = m_own_chunks[chunk % most_known_chunks];
-    if (known == chunk) return object->p21_id();
+    if (is_known_own(object)) return object->p21_id();
     if (VeldDesignSection::of(object) == m_section) {
-        known = chunk;
+        auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
+        m_own_chunks[chunk % most_known_chunks] = chunk;
         return object->p21_id();
     }
     std::uint64_t& number = m_guest_numbers[object];
@@ -326,22 +355,25 @@ const char* VeldP21Emitter::schema_name() const {
     return context && context->name() ? context->name() : schema->design_name();
 }
 
-void VeldP21Emitter::write_record(char* start, const Plan& plan) {
-    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
-    m_number = number_of(object);
+void VeldP21Emitter::write_record(char* start, const Plan& plan, std::uint64_t number) {
+    m_number = number;
     char* out = m_output.room(longest_number);
     *out++ = '#';
-    out = write_integer(out, m_number);
+    out = write_integer(out, number);
     *out++ = '=';
     m_output.written(out);
     write_body(start, plan);
-    m_output.put(";\n", 2);
-    ++m_messages.report().records;
+    out = m_output.room(2);
+    *out++ = ';';
+    *out++ = '\n';
+    m_output.written(out);
+    ++m_written;
 }
 
 void VeldP21Emitter::write_body(char* start, const Plan& plan) {
     m_plan = &plan;
     auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+    if (plan.simple && !object->is_noted()) return write_part(start, object, plan.whole);
     const VeldNotes::Note* others =
         object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
     if (plan.type == VeldTextRecord::veld_type().raw()) {
@@ -409,13 +441,81 @@ void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& par
         m_output.put(opening(part, object));
     else
         m_output.put(part.opening);
-    bool first = true;
+    bool noted = object->is_noted();
+    char* out = m_output.room(room_for_usual);
+    const Field* first = part.fields.data();
     for (const Field& field : part.fields) {
-        if (!first) m_output.put(',');
-        first = false;
-        write_field(field, object, start + field.field->offset);
+        if (&field != first) *out++ = ',';
+        char* slot = start + field.offset;
+        if (char* next = write_usual(*field.shape, slot, out, !noted && !field.can_be_absent); next && !field.whole_number) {
+            out = m_output.room_after(next, room_for_usual);
+        } else {
+            m_output.written(out);
+            write_field(field, object, slot);
+            out = m_output.room(room_for_usual);
+        }
     }
-    m_output.put(')');
+    *out++ = ')';
+    m_output.written(out);
+}
+
+// Most of a file are short lists and values without any peculiarity. They are written here, where there is room for
+// them; null stands for all others, which take the long way through write_field.
+inline char* VeldP21Emitter::write_usual(Shape& shape, const char* slot, char* out, bool zero_is_value) {
+    constexpr unsigned longest_text = 100, longest_list = 16;
+    static_assert(room_for_usual >= longest_list * longest_number + 2 && room_for_usual <= Output::most_at_once);
+    switch (shape.kind) {
+        case VeldKind::object: return write_usual_reference(shape, *reinterpret_cast<void* const*>(slot), out);
+        case VeldKind::text: {
+            const char* text = *reinterpret_cast<const char* const*>(slot);
+            if (!text) return nullptr;
+            *out++ = '\'';
+            for (const char* end = text + longest_text; *text; *out++ = *text++)
+                if (!is_plain(*text) || text == end) return nullptr;
+            *out++ = '\'';
+            return out;
+        }
+        case VeldKind::real: {
+            double value = *reinterpret_cast<const double*>(slot);
+            return std::isfinite(value) && (zero_is_value || value != 0) ? write_real(out, value) : nullptr;
+        }
+        case VeldKind::boolean:
+        case VeldKind::logical:
+            if (*slot != veld_true && (*slot != veld_false || !zero_is_value)) return nullptr;
+            std::memcpy(out, *slot ? ".T." : ".F.", 3);
+            return out + 3;
+        case VeldKind::values:
+        case VeldKind::objects: {
+            void* held = *reinterpret_cast<void* const*>(slot);
+            if (!veld_is_object(held)) return nullptr;
+            auto* aggregate = static_cast<VeldAggregate*>(held);
+            unsigned count = aggregate->m_count;
+            if (!count || count > longest_list) return nullptr;
+            *out = '(';
+            if (shape.element->kind == VeldKind::real) {
+                for (auto* value = static_cast<const double*>(aggregate->m_data); count; --count, *out = ',') {
+                    if (!std::isfinite(*value)) return nullptr;
+                    out = write_real(out + 1, *value++);
+                }
+            } else if (shape.element->kind == VeldKind::object) {
+                for (auto* part = static_cast<void* const*>(aggregate->m_data); count; --count, *out = ',')
+                    if (!(out = write_usual_reference(*shape.element, *part++, out + 1))) return nullptr;
+            } else {
+                return nullptr;
+            }
+            *out = ')';
+            return out + 1;
+        }
+        default: return nullptr;
+    }
+}
+
+inline char* VeldP21Emitter::write_usual_reference(Shape& shape, void* part, char* out) {
+    if (!veld_is_object(part)) return nullptr;
+    VeldObject* object = object_of(shape, part);
+    if (!is_known_own(object)) return nullptr;
+    *out = '#';
+    return write_integer(out + 1, object->p21_id());
 }
 
 void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* slot) {
@@ -550,15 +650,7 @@ void VeldP21Emitter::write_text(const char* text) {
 }
 
 void VeldP21Emitter::write_reference(Shape& shape, void* part) {
-    // Parts with the same virtual table lie alike in their objects.
-    void* table;
-    std::memcpy(&table, part, sizeof table);
-    if (table != shape.table) {
-        VeldObject* object = shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part);
-        shape.table = table;
-        shape.object = reinterpret_cast<char*>(object) - static_cast<char*>(part);
-    }
-    std::uint64_t number = number_of(reinterpret_cast<VeldObject*>(static_cast<char*>(part) + shape.object));
+    std::uint64_t number = number_of(object_of(shape, part));
     char* out = m_output.room(longest_number);
     *out++ = '#';
     m_output.written(write_integer(out, number));
@@ -633,14 +725,14 @@ void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* agg
     write_value(shape, slot);
 }
 
-const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
+const VeldP21Emitter::Plan& VeldP21Emitter::make_plan(VeldType* type) {
     if (type->index() >= m_plans.size()) m_plans.resize(VeldType::all().size());
     std::unique_ptr<Plan>& plan = m_plans[type->index()];
-    if (plan) return *plan;
     plan = std::make_unique<Plan>();
     plan->type = type;
     plan->object = type->offset_of(veldtype_VeldObject.raw());
     plan->combined = type->is_complex();
+    plan->simple = !plan->combined && type != VeldTextRecord::veld_type().raw();
     auto entities = entities_of(type);
     auto part_of = [](const VeldType* entity) {
         VeldDomain* domain = entity->domain();
@@ -656,7 +748,7 @@ const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
                    entity->is_a(field.declared_by);
         };
         bool whole = field.kind == VeldKind::real && std::any_of(entities.begin(), entities.end(), narrows);
-        plan->whole.fields.push_back({&field, &shape_of(field.type), whole});
+        plan->whole.fields.push_back({&field, &shape_of(field.type), field.offset, field.optional || field.redeclared, whole});
         for (Part& part : plan->partials)
             if (part.entity == field.declared_by) part.fields.push_back(plan->whole.fields.back());
     }
