@@ -37,8 +37,9 @@ protected:
 
     // The first record is in line 8.
     static std::string file(const std::string& records, const char* schema = ap214) {
-        return std::string("ISO-10303-21;\nHEADER;\nFILE_DESCRIPTION((''),'2;1');\n"
-                           "FILE_NAME('','',(''),(''),'','','');\nFILE_SCHEMA(('") +
+        return std::string(
+                   "ISO-10303-21;\nHEADER;\nFILE_DESCRIPTION((''),'2;1');\n"
+                   "FILE_NAME('','',(''),(''),'','','');\nFILE_SCHEMA(('") +
                schema + "'));\nENDSEC;\nDATA;\n" + records + "\nENDSEC;\nEND-ISO-10303-21;\n";
     }
 
@@ -76,7 +77,8 @@ protected:
                 continue;
             }
             if (text[0] == '#')
-                records[std::stoull(text.substr(1))] = text.substr(text.find('=') + 1, text.size() - text.find('=') - 2);
+                records[std::stoull(text.substr(1))] =
+                    text.substr(text.find('=') + 1, text.size() - text.find('=') - 2);
             else
                 records[0] += text;
             text.clear();

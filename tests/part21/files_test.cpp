@@ -14,7 +14,8 @@
 
 TEST_F(Exchange, HeadersStayWithTheDesign) {
     const std::string header =
-        "ISO-10303-21;HEADER;FILE_DESCRIPTION(('a','b'),'2;1');FILE_NAME('n','2020-01-01T00:00:00',(''),(''),'p','s','');"
+        "ISO-10303-21;HEADER;FILE_DESCRIPTION(('a','b'),'2;1');FILE_NAME('n','2020-01-01T00:00:00',(''),(''),'p','s',''"
+        ");"
         "FILE_SCHEMA(('AUTOMOTIVE_DESIGN','OTHER'));SECTION_LANGUAGE($,'en');OWN('x');ENDSEC;DATA;";
     read(header + "#1=REPRESENTATION_ITEM('');ENDSEC;END-ISO-10303-21;");
     EXPECT_EQ(write()[0], header + "ENDSEC;END-ISO-10303-21;");
@@ -64,8 +65,9 @@ TEST_F(Exchange, NamesFollowTheProtocol) {
 
 TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     // In no order, beyond 48 bits, in two sections; 71 is referred to, but nowhere.
-    read(file("#70=VERTEX_POINT('',#3);\n#3=CARTESIAN_POINT('',(1.));\n#281474976710656=VERTEX_POINT('',#71);\nENDSEC;\n"
-              "DATA('more',('AUTOMOTIVE_DESIGN'));\n#4=VERTEX_POINT('',#3);"));
+    read(
+        file("#70=VERTEX_POINT('',#3);\n#3=CARTESIAN_POINT('',(1.));\n#281474976710656=VERTEX_POINT('',#71);\nENDSEC;\n"
+             "DATA('more',('AUTOMOTIVE_DESIGN'));\n#4=VERTEX_POINT('',#3);"));
     EXPECT_EQ(report.records, 4u);
     EXPECT_EQ(object<mek_vertex_point>(70)->p21_id(), 70u);
     EXPECT_EQ(object<mek_vertex_point>(281474976710656)->p21_id(), 281474976710656u);
@@ -114,7 +116,8 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
     };
     for (auto& [record, remains] : cases) {
         SCOPED_TRACE(record);
-        read(file(std::string("#7=CARTESIAN_POINT('before',(1.));\n") + record + "\n#8=CARTESIAN_POINT('after',(1.));"));
+        read(
+            file(std::string("#7=CARTESIAN_POINT('before',(1.));\n") + record + "\n#8=CARTESIAN_POINT('after',(1.));"));
         ASSERT_NE(design, nullptr);
         EXPECT_GE(report.errors, 1u);
         ASSERT_FALSE(messages.empty());
@@ -133,8 +136,9 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         EXPECT_EQ(report.errors, 1u);
     }
     // Every way in which a file can break off leaves the records before.
-    const std::string whole = file("#1=DIRECTION('a',(1.));\n#2=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.));\n"
-                                   "#3=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.),#2);/* */");
+    const std::string whole = file(
+        "#1=DIRECTION('a',(1.));\n#2=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.));\n"
+        "#3=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.),#2);/* */");
     for (std::size_t size = whole.find("#2"); size < whole.size() - 10; ++size) {
         read(whole.substr(0, size));
         ASSERT_NE(object<mek_direction>(1), nullptr);
@@ -148,7 +152,8 @@ TEST_F(Exchange, NestingIsLimitedAndSizeIsNot) {
     deep += "MATHS_INTEGER(1)";
     for (int i = 0; i < 100000; ++i) deep += "))";
     for (int i = 0; i < 300000; ++i) list += "#2,";
-    const std::string tuple = "MATHS_TUPLE_LITERAL((" + deep + "))", set = "CONNECTED_FACE_SET(''," + ("(" + list) + "#2))";
+    const std::string tuple = "MATHS_TUPLE_LITERAL((" + deep + "))",
+                      set = "CONNECTED_FACE_SET(''," + ("(" + list) + "#2))";
     read(file("#1=" + tuple + ";\n#2=FACE('',());\n#3=" + set + ";\n#4=FACE" + std::string(100000, '(') + ";"));
     ASSERT_NE(design, nullptr);
     EXPECT_EQ(object<mek_connected_face_set>(3)->cfs_faces()->size(), 300001u);

@@ -159,7 +159,8 @@ std::string difference(const PlainFile& first, const PlainFile& second) {
     std::string text;
     int count = 0;
     auto differs = [&](std::uint64_t number, const std::string& a, const std::string& b) {
-        if (++count <= 5) text += "#" + std::to_string(number) + "\n  " + a.substr(0, 500) + "\n  " + b.substr(0, 500) + "\n";
+        if (++count <= 5)
+            text += "#" + std::to_string(number) + "\n  " + a.substr(0, 500) + "\n  " + b.substr(0, 500) + "\n";
     };
     if (first.header != second.header) differs(0, first.header, second.header);
     for (auto& [number, record] : first.records) {

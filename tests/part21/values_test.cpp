@@ -127,7 +127,8 @@ TEST_F(Exchange, RecordsComeBackAsTheyWere) {
         {"MATHS_TUPLE_LITERAL((MATHS_TUPLE((MATHS_INTEGER(1),MATHS_STRING('a'))),MATHS_BOOLEAN(.F.)))"},
         // Combined records, in the order of their names.
         {"(BOUNDED_CURVE()B_SPLINE_CURVE(1,(#20,#20),.UNSPECIFIED.,.F.,.U.)B_SPLINE_CURVE_WITH_KNOTS((2,2),(0.,1.),"
-         ".UNSPECIFIED.)CURVE()GEOMETRIC_REPRESENTATION_ITEM()RATIONAL_B_SPLINE_CURVE((1.,0.5))REPRESENTATION_ITEM('c'))"},
+         ".UNSPECIFIED.)CURVE()GEOMETRIC_REPRESENTATION_ITEM()RATIONAL_B_SPLINE_CURVE((1.,0.5))REPRESENTATION_ITEM('c')"
+         ")"},
         {"( SI_UNIT($,.RADIAN.) PLANE_ANGLE_UNIT() /* b */ NAMED_UNIT(*) )",
          "(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.))"},
         // Layout and case.

@@ -32,7 +32,8 @@ private:
         std::uint64_t count = 0;
         std::string last;
     };
-    void send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format, std::va_list arguments);
+    void send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
+              std::va_list arguments);
     std::uint64_t line_of(const char* place);
 
     static constexpr std::uint64_t shown = 20;

@@ -107,7 +107,8 @@ VeldType* Names::combination(std::vector<VeldType*> entities) {
             auto is_leaf = [&leaves](VeldTypePtr* super) {
                 return std::find(leaves.begin(), leaves.end(), super->raw()) != leaves.end();
             };
-            if (type->supers().size() == leaves.size() && std::all_of(type->supers().begin(), type->supers().end(), is_leaf))
+            if (type->supers().size() == leaves.size() &&
+                std::all_of(type->supers().begin(), type->supers().end(), is_leaf))
                 return known->second = type;
         }
     return known->second = m_searches++ < most_searches ? best_fit(entities) : nullptr;

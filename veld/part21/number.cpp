@@ -27,23 +27,6 @@ char* zeros(char* out, int count) {
     return out + count;
 }
 
-constexpr std::uint64_t whole_powers[] = {1,
-                                          10,
-                                          100,
-                                          1000,
-                                          10000,
-                                          100000,
-                                          1000000,
-                                          10000000,
-                                          100000000,
-                                          1000000000,
-                                          10000000000,
-                                          100000000000,
-                                          1000000000000,
-                                          10000000000000,
-                                          100000000000000,
-                                          1000000000000000};
-
 // The digits times ten to the power of `point - count`, the shorter way of the two.
 char* write_decimal(char* out, const char* digits, int count, int point) {
     int fixed = point <= 0 ? 2 - point + count : (point > count ? point : count) + 1;
@@ -104,7 +87,8 @@ bool read_real(const char*& p, double& value) {
         exponent += *sign == '-' ? -written : written;
     }
     // Both the digits and the power of ten are exact doubles, so one operation rounds correctly.
-    if (length < 20 && mantissa < exact_integers && exponent >= -largest_exact_power && exponent <= largest_exact_power) {
+    if (length < 20 && mantissa < exact_integers && exponent >= -largest_exact_power &&
+        exponent <= largest_exact_power) {
         auto exact = static_cast<double>(mantissa);
         exact = exponent < 0 ? exact / powers[-exponent] : exact * powers[exponent];
         value = negative ? -exact : exact;
@@ -182,24 +166,23 @@ char* write_real(char* out, double value) {
     // Most numbers were typed or rounded by somebody: scaled up to 15 digits they are whole. As no other decimal of
     // so many digits is the same double, it is the shortest.
     if (value < 1e15) {
-        auto whole = static_cast<std::uint64_t>(static_cast<std::int64_t>(value));
+        auto whole = static_cast<std::int64_t>(value);
         int length = (whole >= 1) + (whole >= 10) + (whole >= 100) + (whole >= 1000) + (whole >= 10000);
         if (length == 5)
-            while (whole >= whole_powers[length]) ++length;
+            while (value >= powers[length]) ++length;
         int places = sure_digits - length;
-        auto scaled = static_cast<std::uint64_t>(static_cast<std::int64_t>(value * powers[places] + 0.5));
-        std::uint64_t fraction = scaled - whole * whole_powers[places];
+        auto scaled = static_cast<std::int64_t>(value * powers[places] + 0.5);
+        std::int64_t fraction = scaled - whole * static_cast<std::int64_t>(powers[places]);
         bool fixed_is_short = fraction ? value >= 0.001 : whole < 100000;
-        if (fixed_is_short && static_cast<double>(static_cast<std::int64_t>(scaled)) / powers[places] == value) {
-            out = write_integer(out, whole);
+        if (fixed_is_short && static_cast<double>(scaled) / powers[places] == value) {
+            out = write_integer(out, static_cast<std::uint64_t>(whole));
             *out++ = '.';
             if (!fraction) return out;
-            fraction *= whole_powers[sure_digits - places] * 10;
-            out = write_group(out, static_cast<std::uint32_t>(fraction / 1000000000000));
-            while (fraction %= 1000000000000) {
-                fraction *= 10000;
-                out = write_group(out, static_cast<std::uint32_t>(fraction / 1000000000000));
-            }
+            // Sixteen digits, four at a time.
+            constexpr std::int64_t last_twelve = 1000000000000;
+            fraction *= static_cast<std::int64_t>(powers[length + 1]);
+            for (; fraction; fraction = fraction % last_twelve * 10000)
+                out = write_group(out, static_cast<std::uint32_t>(fraction / last_twelve));
             while (out[-1] == '0') --out;
             return out;
         }

@@ -14,7 +14,7 @@ VeldDesign* VeldP21Parser::read(const char* path, VeldP21Report* report) {
     Contents file(path);
     if (file.is_open()) return read(file.text().begin, file.text().size(), path, report);
     VeldP21Report own;
-    Messages(path, report ? *report = {} : own).error(0, nullptr, "The file can not be opened.");
+    Messages(path, report ? * report = {} : own).error(0, nullptr, "The file can not be opened.");
     return nullptr;
 }
 
@@ -44,8 +44,9 @@ VeldDesign* VeldP21Reader::read() {
         find_records();
         m_targets.enter(m_records, [this](const Record& record) {
             m_messages.report().lossy = true;
-            m_messages.error(record.number, record.text,
-                             "Another record has this number; references mean that one, and this one gets a new number.");
+            m_messages.error(
+                record.number, record.text,
+                "Another record has this number; references mean that one, and this one gets a new number.");
         });
         for (const Record& record : m_records) read_record(record);
         auto& missing = m_design->state().missing_numbers;
@@ -67,7 +68,8 @@ VeldDesign* VeldP21Reader::read() {
 
 static bool is(Span word, const char* what) {
     const char* p = word.begin;
-    for (; p != word.end && *what && upper(*p) == *what; ++p, ++what) {}
+    for (; p != word.end && *what && upper(*p) == *what; ++p, ++what) {
+    }
     return p == word.end && !*what;
 }
 
@@ -175,7 +177,8 @@ const char* VeldP21Reader::statement_end(const char* p) {
     for (;; ++p) {
         p = next_mark(p, m_end);
         switch (*p) {
-            case ';': return p + 1;
+            case ';':
+                return p + 1;
             case '\n':
                 if (is_record_start(p + 1)) return p + 1;
                 break;
@@ -188,7 +191,8 @@ const char* VeldP21Reader::statement_end(const char* p) {
                 const char* stop = after ? after : m_end;
                 char next = after ? *skip(after) : '\0';
                 if (next != ',' && next != ')')
-                    while ((line = static_cast<const char*>(std::memchr(line, '\n', static_cast<std::size_t>(stop - line)))))
+                    while ((line = static_cast<const char*>(
+                                std::memchr(line, '\n', static_cast<std::size_t>(stop - line)))))
                         if (is_record_start(++line)) return line;
                 if (!after) return m_end;
                 p = after - 1;
@@ -295,7 +299,8 @@ Target VeldP21Reader::make_text_record(Span text) {
     note_references(text);
     const char* end = name_end(text.begin + (*text.begin == '!'));
     if (*text.begin == '(')
-        m_messages.warning(m_number, text.begin, "The schema has no class for this combination; the record is kept as text.");
+        m_messages.warning(m_number, text.begin,
+                           "The schema has no class for this combination; the record is kept as text.");
     else
         m_messages.warning(m_number, text.begin, "The schema has no entity %.*s; the record is kept as text.",
                            static_cast<int>(std::min<std::ptrdiff_t>(end - text.begin, 80)), text.begin);
@@ -336,7 +341,8 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
         char* prototype = static_cast<char*>(type->prototype_start());
         const char* blank = nullptr;
         if (prototype)
-            blank = veld_blank(reinterpret_cast<VeldObject*>(prototype + made->object), field, prototype + field.offset);
+            blank =
+                veld_blank(reinterpret_cast<VeldObject*>(prototype + made->object), field, prototype + field.offset);
         made->fields.push_back({&field, &shape_of(field.type), field.offset, blank && !blank[1] ? blank[0] : '\0',
                                 field.optional || field.redeclared});
     }
@@ -355,7 +361,8 @@ VeldP21Reader::Shape& VeldP21Reader::shape_of(VeldType* type) {
         if (type->aggregate_kind() != VeldAggregateKind::none) {
             // Aggregates of BOOLEANs hold LOGICALs too.
             VeldType* element = type->element();
-            made.element = &shape_of(element->kind() == VeldKind::boolean ? veldtype_VeldLogical.operator->() : element);
+            made.element =
+                &shape_of(element->kind() == VeldKind::boolean ? veldtype_VeldLogical.operator->() : element);
         }
         return made;
     }

@@ -3,10 +3,10 @@
 #pragma once
 
 #include <veld/aggregate.h>
-#include <veld/union.h>
 #include <veld/part21/messages.h>
 #include <veld/part21/names.h>
 #include <veld/part21/targets.h>
+#include <veld/union.h>
 
 #include <unordered_map>
 
@@ -44,7 +44,7 @@ private:
     struct Class {
         VeldType* type;
         VeldDomain* domain;
-        unsigned object;     // where the VeldObject part lies
+        unsigned object;  // where the VeldObject part lies
         std::vector<Field> fields;
         bool hooked = false;  // its domain has a say in how records are read or named
     };

@@ -15,8 +15,11 @@ const char* skip_blanks(const char* p, const char* end) {
 const char* value_end(const char* p, const char* end) {
     for (std::size_t depth = 0;; ++p) {
         switch (*p) {
-            case ';': return p;
-            case '(': ++depth; break;
+            case ';':
+                return p;
+            case '(':
+                ++depth;
+                break;
             case ')':
                 if (depth-- == 0) return p;
                 break;
@@ -44,7 +47,8 @@ const char* token_end(const char* p, const char* end) {
     if (*p == '$' || *p == '*') return p + 1;
     if (*p == '#') return is_digit(p[1]) ? p + 1 + std::strspn(p + 1, "0123456789") : nullptr;
     if (*p == '"') {
-        for (++p; hex_digit(*p) >= 0; ++p) {}
+        for (++p; hex_digit(*p) >= 0; ++p) {
+        }
         return *p == '"' ? p + 1 : nullptr;
     }
     if (*p == '.' && is_letter(p[1])) {
@@ -55,7 +59,8 @@ const char* token_end(const char* p, const char* end) {
     if (!is_digit(*p)) return nullptr;
     while (is_digit(*p)) ++p;
     if (*p != '.') return p;
-    for (++p; is_digit(*p); ++p) {}
+    for (++p; is_digit(*p); ++p) {
+    }
     if (*p != 'E' && *p != 'e') return p;
     if (*++p == '+' || *p == '-') ++p;
     if (!is_digit(*p)) return nullptr;

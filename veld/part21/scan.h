@@ -40,9 +40,7 @@ inline const char* comment_end(const char* p, const char* end) {
 const char* skip_blanks(const char* p, const char* end);
 
 // Past blanks and comments.
-inline const char* skip(const char* p, const char* end) {
-    return is_blank(*p) || *p == '/' ? skip_blanks(p, end) : p;
-}
+inline const char* skip(const char* p, const char* end) { return is_blank(*p) || *p == '/' ? skip_blanks(p, end) : p; }
 
 // The next semicolon, quote, slash or line break.
 inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {

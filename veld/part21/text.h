@@ -8,9 +8,7 @@
 namespace p21 {
 
 // Whether the character stands for itself in a file.
-inline bool is_plain(char c) {
-    return static_cast<unsigned char>(c - ' ') < 0x7F - ' ' && c != '\\' && c != '\'';
-}
+inline bool is_plain(char c) { return static_cast<unsigned char>(c - ' ') < 0x7F - ' ' && c != '\\' && c != '\''; }
 inline bool is_plain(Span raw) {
     for (const char* p = raw.begin; p != raw.end; ++p)
         if (!is_plain(*p)) return false;

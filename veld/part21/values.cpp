@@ -24,11 +24,7 @@ std::size_t value_count(const char* p, const char* end) {
 
 // The header's records are objects like others where the workspace has a dictionary for them.
 void VeldP21Reader::read_headers() {
-    VeldErrorEntry* not_found = veld_ec()->find_error(veld_error_design_not_found);
-    bool enabled = not_found->enabled;
-    not_found->enabled = false;
     VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
-    not_found->enabled = enabled;
     for (Span header : m_headers) {
         m_number = 0;
         Span keyword{header.begin, name_end(header.begin)};
@@ -114,12 +110,21 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
             if (field.can_be_absent) {
                 bool zero = false;
                 switch (field.shape->kind) {
-                    case VeldKind::real: zero = *reinterpret_cast<double*>(slot) == 0; break;
-                    case VeldKind::single: zero = *reinterpret_cast<float*>(slot) == 0; break;
-                    case VeldKind::integer: zero = *reinterpret_cast<int*>(slot) == 0; break;
+                    case VeldKind::real:
+                        zero = *reinterpret_cast<double*>(slot) == 0;
+                        break;
+                    case VeldKind::single:
+                        zero = *reinterpret_cast<float*>(slot) == 0;
+                        break;
+                    case VeldKind::integer:
+                        zero = *reinterpret_cast<int*>(slot) == 0;
+                        break;
                     case VeldKind::boolean:
-                    case VeldKind::logical: zero = *slot == 0; break;
-                    default: break;
+                    case VeldKind::logical:
+                        zero = *slot == 0;
+                        break;
+                    default:
+                        break;
                 }
                 if (zero) veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
             }
@@ -145,8 +150,8 @@ void VeldP21Reader::keep_field(const Field& field, const char* begin, const char
         }
         note_references({begin, end});
     }
-    veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset, begin,
-                   static_cast<std::size_t>(end - begin));
+    veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset,
+                   begin, static_cast<std::size_t>(end - begin));
 }
 
 // Each part holds the values that its entity declares.
@@ -182,7 +187,8 @@ void VeldP21Reader::read_combined(const char* p, Class& of) {
     if (others.empty()) return;
     others += ';';
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
-    m_messages.warning(m_number, p, "No class combines all entities of this record; it was read as %s.", of.type->name());
+    m_messages.warning(m_number, p, "No class combines all entities of this record; it was read as %s.",
+                       of.type->name());
     VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
                               {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size()))});
 }
@@ -227,25 +233,36 @@ void VeldP21Reader::keep_keyword(const Class& of, Span keyword) {
 
 bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {
     switch (shape.kind) {
-        case VeldKind::text: return read_text(p, *static_cast<char**>(slot));
-        case VeldKind::binary: return read_binary(p, *static_cast<char**>(slot));
-        case VeldKind::real: return read_real(p, *static_cast<double*>(slot)) || unexpected(p, "a number");
+        case VeldKind::text:
+            return read_text(p, *static_cast<char**>(slot));
+        case VeldKind::binary:
+            return read_binary(p, *static_cast<char**>(slot));
+        case VeldKind::real:
+            return read_real(p, *static_cast<double*>(slot)) || unexpected(p, "a number");
         case VeldKind::single: {
             double value;
             if (!read_real(p, value)) return unexpected(p, "a number");
             *static_cast<float*>(slot) = static_cast<float>(value);
             return true;
         }
-        case VeldKind::integer: return read_integer(p, *static_cast<int*>(slot)) || unexpected(p, "a whole number in range");
-        case VeldKind::boolean: return read_logical(p, *static_cast<char*>(slot), false);
-        case VeldKind::logical: return read_logical(p, *static_cast<char*>(slot), true);
-        case VeldKind::enumeration: return read_enumerator(shape, p, *static_cast<int*>(slot));
-        case VeldKind::object: return read_reference(shape, p, *static_cast<void**>(slot));
-        case VeldKind::select: return read_select(shape, p, *static_cast<void**>(slot));
+        case VeldKind::integer:
+            return read_integer(p, *static_cast<int*>(slot)) || unexpected(p, "a whole number in range");
+        case VeldKind::boolean:
+            return read_logical(p, *static_cast<char*>(slot), false);
+        case VeldKind::logical:
+            return read_logical(p, *static_cast<char*>(slot), true);
+        case VeldKind::enumeration:
+            return read_enumerator(shape, p, *static_cast<int*>(slot));
+        case VeldKind::object:
+            return read_reference(shape, p, *static_cast<void**>(slot));
+        case VeldKind::select:
+            return read_select(shape, p, *static_cast<void**>(slot));
         case VeldKind::objects:
         case VeldKind::enumerations:
-        case VeldKind::values: return read_aggregate(shape, p, *static_cast<void**>(slot));
-        case VeldKind::none: break;
+        case VeldKind::values:
+            return read_aggregate(shape, p, *static_cast<void**>(slot));
+        case VeldKind::none:
+            break;
     }
     return unexpected(p, "nothing");
 }
@@ -277,15 +294,20 @@ bool VeldP21Reader::read_binary(const char*& p, char*& slot) {
 bool VeldP21Reader::read_logical(const char*& p, char& slot, bool unknown_allowed) {
     if (*p != '.' || !is_letter(p[1]) || p[2] != '.') return unexpected(p, unknown_allowed ? "a LOGICAL" : "a BOOLEAN");
     switch (upper(p[1])) {
-        case 'T': slot = veld_true; break;
-        case 'F': slot = veld_false; break;
+        case 'T':
+            slot = veld_true;
+            break;
+        case 'F':
+            slot = veld_false;
+            break;
         case 'U':
             if (unknown_allowed) {
                 slot = veld_unknown;
                 break;
             }
             [[fallthrough]];
-        default: return unexpected(p, unknown_allowed ? "a LOGICAL" : "a BOOLEAN");
+        default:
+            return unexpected(p, unknown_allowed ? "a LOGICAL" : "a BOOLEAN");
     }
     p += 3;
     return true;
@@ -334,8 +356,8 @@ bool VeldP21Reader::read_reference(Shape& shape, const char*& p, void*& slot) {
     if (part == VeldType::absent) {
         const VeldType* type = m_classes[target.class_id()]->type;
         if (type != VeldTextRecord::veld_type().raw())
-            m_messages.warning(m_number, begin, "%s refers to %.*s, which is a %s and no %s.", place(), printed(p - begin),
-                               begin, type->name(), shape.type->name());
+            m_messages.warning(m_number, begin, "%s refers to %.*s, which is a %s and no %s.", place(),
+                               printed(p - begin), begin, type->name(), shape.type->name());
         return false;
     }
     slot = target.start() + part;
@@ -385,7 +407,8 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
     const char* begin = p;
     std::string keyword(p, name_end(p));
     auto known = shape.typed.find(keyword);
-    if (known == shape.typed.end()) known = shape.typed.emplace(keyword, m_names->member_for(shape.type, keyword)).first;
+    if (known == shape.typed.end())
+        known = shape.typed.emplace(keyword, m_names->member_for(shape.type, keyword)).first;
     const Path& path = known->second;
     p = skip(p + keyword.size());
     if (path.steps.empty() || *p != '(') return unexpected(begin, shape.type->name());
@@ -474,7 +497,8 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
         case VeldKind::logical:
             return read_simple_elements<char>(
                 p, aggregate, [&](const char*& at, char& value) { return read_logical(at, value, true); });
-        default: break;
+        default:
+            break;
     }
     // Inner aggregates put theirs behind those of the outer ones.
     std::size_t first = m_pointers.size();
@@ -488,7 +512,8 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             p = value_end(begin, m_end);
             const char* end = p;
             while (end > begin && is_blank(end[-1])) --end;
-            bool can_stay = element.kind != VeldKind::text && element.kind != VeldKind::binary && is_well_formed({begin, end});
+            bool can_stay =
+                element.kind != VeldKind::text && element.kind != VeldKind::binary && is_well_formed({begin, end});
             value = can_stay ? const_cast<VeldRemnant*>(remnant(begin, end)) : nullptr;
             sound &= can_stay;
         }

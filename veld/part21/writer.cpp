@@ -155,7 +155,7 @@ private:
 
 bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* report) {
     VeldP21Report own;
-    VeldP21Report& result = report ? *report = {} : own;
+    VeldP21Report& result = report ? * report = {} : own;
     std::string problem = "there is no design";
     if (design) {
         try {
@@ -177,9 +177,7 @@ inline const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
     return make_plan(type);
 }
 
-inline bool VeldP21Emitter::is_header(VeldObject* object) const {
-    return !object->p21_id() && m_headers.count(object);
-}
+inline bool VeldP21Emitter::is_header(VeldObject* object) const { return !object->p21_id() && m_headers.count(object); }
 
 void VeldP21Emitter::write() {
     number_objects();
@@ -412,7 +410,8 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         partials.push_back({upper_case({text, after_name}) + '(', nullptr, {text, next}});
         text = next;
     }
-    std::stable_sort(partials.begin(), partials.end(), [](const Partial& a, const Partial& b) { return a.opening < b.opening; });
+    std::stable_sort(partials.begin(), partials.end(),
+                     [](const Partial& a, const Partial& b) { return a.opening < b.opening; });
     m_output.put('(');
     for (const Partial& partial : partials) {
         if (partial.part)
@@ -447,7 +446,8 @@ void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& par
     for (const Field& field : part.fields) {
         if (&field != first) *out++ = ',';
         char* slot = start + field.offset;
-        if (char* next = write_usual(*field.shape, slot, out, !noted && !field.can_be_absent); next && !field.whole_number) {
+        if (char* next = write_usual(*field.shape, slot, out, !noted && !field.can_be_absent);
+            next && !field.whole_number) {
             out = m_output.room_after(next, room_for_usual);
         } else {
             m_output.written(out);
@@ -465,7 +465,8 @@ inline char* VeldP21Emitter::write_usual(Shape& shape, const char* slot, char* o
     constexpr unsigned longest_text = 100, longest_list = 16;
     static_assert(room_for_usual >= longest_list * longest_number + 2 && room_for_usual <= Output::most_at_once);
     switch (shape.kind) {
-        case VeldKind::object: return write_usual_reference(shape, *reinterpret_cast<void* const*>(slot), out);
+        case VeldKind::object:
+            return write_usual_reference(shape, *reinterpret_cast<void* const*>(slot), out);
         case VeldKind::text: {
             const char* text = *reinterpret_cast<const char* const*>(slot);
             if (!text) return nullptr;
@@ -506,7 +507,8 @@ inline char* VeldP21Emitter::write_usual(Shape& shape, const char* slot, char* o
             *out = ')';
             return out + 1;
         }
-        default: return nullptr;
+        default:
+            return nullptr;
     }
 }
 
@@ -523,14 +525,26 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
     Shape& shape = *field.shape;
     bool empty = false;
     switch (shape.kind) {
-        case VeldKind::real: empty = *reinterpret_cast<double*>(slot) == 0; break;
-        case VeldKind::single: empty = *reinterpret_cast<float*>(slot) == 0; break;
-        case VeldKind::integer: empty = *reinterpret_cast<int*>(slot) == 0; break;
+        case VeldKind::real:
+            empty = *reinterpret_cast<double*>(slot) == 0;
+            break;
+        case VeldKind::single:
+            empty = *reinterpret_cast<float*>(slot) == 0;
+            break;
+        case VeldKind::integer:
+            empty = *reinterpret_cast<int*>(slot) == 0;
+            break;
         case VeldKind::boolean:
-        case VeldKind::logical: empty = *slot == 0; break;
-        case VeldKind::enumeration: empty = *reinterpret_cast<int*>(slot) == -1; break;
+        case VeldKind::logical:
+            empty = *slot == 0;
+            break;
+        case VeldKind::enumeration:
+            empty = *reinterpret_cast<int*>(slot) == -1;
+            break;
         case VeldKind::text:
-        case VeldKind::binary: empty = !*reinterpret_cast<char**>(slot); break;
+        case VeldKind::binary:
+            empty = !*reinterpret_cast<char**>(slot);
+            break;
         default: {
             void* held = *reinterpret_cast<void**>(slot);
             empty = !veld_is_object(held) || (shape.element && static_cast<VeldAggregate*>(held)->is_provisional());
@@ -558,23 +572,30 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
 
 const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) const {
     switch (shape.kind) {
-        case VeldKind::real: return std::isfinite(*static_cast<const double*>(slot)) ? nullptr : "it is no finite number";
-        case VeldKind::single: return std::isfinite(*static_cast<const float*>(slot)) ? nullptr : "it is no finite number";
+        case VeldKind::real:
+            return std::isfinite(*static_cast<const double*>(slot)) ? nullptr : "it is no finite number";
+        case VeldKind::single:
+            return std::isfinite(*static_cast<const float*>(slot)) ? nullptr : "it is no finite number";
         case VeldKind::boolean:
-            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_true ? nullptr : "it is no BOOLEAN";
+            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_true ? nullptr
+                                                                                            : "it is no BOOLEAN";
         case VeldKind::logical:
-            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_unknown ? nullptr : "it is no LOGICAL";
+            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_unknown ? nullptr
+                                                                                               : "it is no LOGICAL";
         case VeldKind::enumeration:
-            return static_cast<unsigned>(*static_cast<const int*>(slot)) < shape.names.size() ? nullptr
-                                                                                             : "its type has no such item";
-        case VeldKind::text: return *static_cast<char* const*>(slot) ? nullptr : "there is no text";
+            return static_cast<unsigned>(*static_cast<const int*>(slot)) < shape.names.size()
+                       ? nullptr
+                       : "its type has no such item";
+        case VeldKind::text:
+            return *static_cast<char* const*>(slot) ? nullptr : "there is no text";
         case VeldKind::binary: {
             const char* digit = *static_cast<char* const*>(slot);
             if (!digit) return "there is no text";
             while (hex_digit(*digit) >= 0) ++digit;
             return *digit ? "it is no BINARY" : nullptr;
         }
-        case VeldKind::integer: return nullptr;
+        case VeldKind::integer:
+            return nullptr;
         default: {
             void* held = *static_cast<void* const*>(slot);
             if (!held) return "there is no object";
@@ -675,8 +696,7 @@ void VeldP21Emitter::write_select(VeldUnion* select) {
     unsigned member = select->member();
     if (member >= shape.members.size()) return write_nothing("its select holds nothing");
     Shape& held = *shape.members[member];
-    if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved &&
-        holds_pointer(held))
+    if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved && holds_pointer(held))
         veld_access_object(select, &select->m_value.pointer);
     if (const char* reason = flaw(held, &select->m_value)) return write_nothing(reason);
     if (!enter(select)) return;
@@ -748,11 +768,13 @@ const VeldP21Emitter::Plan& VeldP21Emitter::make_plan(VeldType* type) {
                    entity->is_a(field.declared_by);
         };
         bool whole = field.kind == VeldKind::real && std::any_of(entities.begin(), entities.end(), narrows);
-        plan->whole.fields.push_back({&field, &shape_of(field.type), field.offset, field.optional || field.redeclared, whole});
+        plan->whole.fields.push_back(
+            {&field, &shape_of(field.type), field.offset, field.optional || field.redeclared, whole});
         for (Part& part : plan->partials)
             if (part.entity == field.declared_by) part.fields.push_back(plan->whole.fields.back());
     }
-    std::sort(plan->partials.begin(), plan->partials.end(), [](const Part& a, const Part& b) { return a.opening < b.opening; });
+    std::sort(plan->partials.begin(), plan->partials.end(),
+              [](const Part& a, const Part& b) { return a.opening < b.opening; });
     for (const Part& part : plan->partials) plan->partials_have_other_names |= part.has_other_names;
     return *plan;
 }
