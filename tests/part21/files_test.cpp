@@ -88,6 +88,10 @@ TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     new (design->dflt_section(), nullptr) mek_direction;
     EXPECT_EQ(write().count(72), 1u);
 
+    read(file("#99999999999999999999=CARTESIAN_POINT('a',(1.));"));
+    EXPECT_EQ(report.errors, 1u);
+    EXPECT_EQ(write()[1], "CARTESIAN_POINT('a',(1.))");
+
     // A number that two records claim stands for the first; the other one gets a new one.
     read(file("#1=VERTEX_POINT('',#5);\n#5=CARTESIAN_POINT('a',(1.));\n#5=CARTESIAN_POINT('b',(1.));"));
     EXPECT_EQ(report.errors, 1u);

@@ -206,13 +206,18 @@ void VeldP21Reader::find_record() {
     const char* start = m_next;
     const char* p = start + 1;
     std::uint64_t number;
-    bool numbered = read_number(p, number);
+    bool fits = read_number(p, number), numbered = p != start + 1;
     p = skip(p);
     if (!numbered || *p != '=') {
         m_next = statement_end(start + 1);
         m_messages.report().lossy = true;
         m_messages.error(0, start, "A record begins with its number and '='; this one was left out.");
         return;
+    }
+    if (!fits) {
+        number = 0;
+        m_messages.report().lossy = true;
+        m_messages.error(0, start, "The record's number is too large; it gets a new one.");
     }
     p = skip(p + 1);
     const char* end = m_next = statement_end(p);
