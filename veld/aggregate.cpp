@@ -2,12 +2,26 @@
 
 #include <cstdlib>
 
-// Sets of objects keep an index.
-static VeldPtrSet* indexed_set(VeldAggregate* aggregate) {
-    VeldType* type = aggregate->classType().operator->();
-    bool set = type->kind() == VeldKind::objects && type->aggregate_kind() == VeldAggregateKind::set;
-    return set ? static_cast<VeldPtrSet*>(aggregate) : nullptr;
-}
+// Positions of the elements, in open addressing.
+struct VeldSet::Index {
+    unsigned covered;   // elements entered so far
+    unsigned patience;  // searches still worth doing without it after elements have moved
+    bool stale;
+    unsigned mask;
+    unsigned places[1];  // position + 1, or 0
+
+    static std::size_t size(unsigned mask) { return sizeof(Index) + std::size_t{mask} * sizeof(unsigned); }
+    void moved() {
+        if (!stale) patience = 32;
+        stale = true;
+    }
+    void clear() {
+        covered = 0;
+        stale = false;
+        std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
+    }
+    unsigned place(std::uint64_t hash) const { return static_cast<unsigned>(hash * 0x9E3779B97F4A7C15u >> 32); }
+};
 
 VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
     if (capacity) reserve(capacity, sizeof(void*));
@@ -43,20 +57,30 @@ char VeldAggregate::addObject(VeldObject* object) {
     return 1;
 }
 
+void VeldAggregate::resolve_all() {
+    if (classType()->kind() != VeldKind::objects) return;
+    for (unsigned i = 0; i < m_count; ++i) {
+        auto* slot = static_cast<std::uintptr_t*>(m_data) + i;
+        if (*slot == veld_unresolved) veld_access_object(this, slot);
+    }
+}
+
+void VeldAggregate::moved() noexcept {
+    if (classType()->aggregate_kind() != VeldAggregateKind::set) return;
+    if (VeldSet::Index* index = static_cast<VeldSet*>(this)->m_index) index->moved();
+}
+
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
     if (capacity <= m_capacity) return true;
-    // References still to be resolved are remembered by their place, so they are resolved before it changes.
-    if (is_noted())
-        for (unsigned i = 0; i < m_count; ++i) {
-            void* slot = static_cast<char*>(m_data) + std::size_t{i} * element_size;
-            if (element_size == sizeof(void*) && *static_cast<std::uintptr_t*>(slot) == veld_unresolved)
-                veld_access_object(this, slot);
-        }
+    resolve_pending();
     void* held = m_capacity ? m_data : nullptr;
     std::size_t old_size = std::size_t{m_capacity} * element_size, new_size = std::size_t{capacity} * element_size;
     VeldDesignSection* section = VeldDesignSection::of(this);
     void* data = section ? section->store().extend(held, old_size, new_size) : std::realloc(held, new_size);
-    if (!data) return false;
+    if (!data) {
+        veld_report_no_memory();
+        return false;
+    }
     m_data = data;
     m_capacity = capacity;
     return true;
@@ -70,7 +94,11 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
-    if (index != m_count) std::memmove(place + element_size, place, std::size_t{m_count - index} * element_size);
+    if (index != m_count) {
+        resolve_pending();
+        moved();
+        std::memmove(place + element_size, place, std::size_t{m_count - index} * element_size);
+    }
     std::memset(place, 0, element_size);
     ++m_count;
     filled();
@@ -78,6 +106,8 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
 }
 
 void VeldAggregate::close_gap(unsigned index, unsigned element_size) noexcept {
+    resolve_pending();
+    moved();
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     --m_count;
     std::memmove(place, place + element_size, std::size_t{m_count - index} * element_size);
@@ -91,8 +121,10 @@ char VeldAggregate::size(unsigned count, int) {
         int none = classType()->kind() == VeldKind::enumerations ? -1 : 0;
         std::memset(static_cast<char*>(m_data) + std::size_t{m_count} * element_size, none,
                     std::size_t{count - m_count} * element_size);
-    } else if (auto* set = indexed_set(this)) {
-        set->elements_moved();
+    } else {
+        VeldType* type = classType().operator->();
+        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
+        moved();
     }
     m_count = count;
     filled();
@@ -101,6 +133,7 @@ char VeldAggregate::size(unsigned count, int) {
 
 bool VeldAggregate::reach(unsigned index) noexcept {
     if (index < m_count) {
+        moved();
         filled();
         return true;
     }
@@ -111,6 +144,28 @@ bool VeldAggregate::reach(unsigned index) noexcept {
         if (index >= m_capacity) return false;
     }
     return size(index + 1, -1);
+}
+
+VeldDataPtr VeldAggregate::place_for(unsigned i) { return reach(i) ? slotAddress(nullptr, i) : VeldDataPtr(); }
+
+void VeldAggregate::put_text(unsigned i, const char* text) {
+    char*& slot = static_cast<char**>(m_data)[i];
+    if (VeldDesignSection::of(this)) return veld_update_prim(this, &slot, text);
+    char* copy = nullptr;
+    if (text) {
+        std::size_t size = std::strlen(text) + 1;
+        copy = static_cast<char*>(std::malloc(size));
+        if (!copy) return veld_report_no_memory();
+        std::memcpy(copy, text, size);
+    }
+    std::free(slot);
+    slot = copy;
+    filled();
+}
+
+void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
+    if (VeldDesignSection::of(this)) return;
+    for (unsigned i = first; i < end; ++i) std::free(static_cast<char**>(m_data)[i]);
 }
 
 void VeldAggregate::insert_pointer(void* value, unsigned index) noexcept {
@@ -133,9 +188,12 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
-    constexpr unsigned worth_an_index = 32;
-    if (m_count > worth_an_index)
-        if (auto* set = indexed_set(this)) return set->find(value);
+    resolve_pending();
+    if (classType()->aggregate_kind() == VeldAggregateKind::set)
+        return static_cast<VeldSet*>(this)->search(
+            &value, {sizeof value,
+                     [](const void* element) { return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3}; },
+                     [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
     void** elements = static_cast<void**>(m_data);
     for (unsigned i = 0; i < m_count; ++i)
         if (elements[i] == value) return i;
@@ -144,9 +202,7 @@ unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned i = _find(value, type);
-    if (i == veld_not_found) return;
-    close_gap(i, sizeof(void*));
-    if (auto* set = indexed_set(this)) set->elements_moved();
+    if (i != veld_not_found) close_gap(i, sizeof(void*));
 }
 
 void VeldAggregate::_add(int value) {
@@ -173,32 +229,24 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
     return veld_access_object(this, slot) != nullptr;
 }
 
-// Positions of the elements by their address, in open addressing.
-struct VeldPtrSet::Index {
-    unsigned covered;  // elements entered so far
-    unsigned mask;
-    unsigned places[1];  // position + 1, or 0
-
-    static std::size_t size(unsigned mask) { return sizeof(Index) + std::size_t{mask} * sizeof(unsigned); }
-    void clear() {
-        covered = 0;
-        std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
-    }
-    static unsigned hash(const void* value) {
-        return static_cast<unsigned>((reinterpret_cast<std::uintptr_t>(value) >> 3) * 0x9E3779B97F4A7C15u >> 32);
-    }
-};
-
-VeldPtrSet::~VeldPtrSet() {
+VeldSet::~VeldSet() {
     if (m_index && !VeldDesignSection::of(this)) std::free(m_index);
 }
 
-void VeldPtrSet::elements_moved() noexcept {
-    if (m_index) m_index->clear();
-}
-
-unsigned VeldPtrSet::find(const void* value) {
-    void** elements = static_cast<void**>(m_data);
+unsigned VeldSet::search(const void* element, const Comparison& comparison) {
+    constexpr unsigned worth_an_index = 32;
+    auto* elements = static_cast<const char*>(m_data);
+    auto at = [&](unsigned i) { return elements + std::size_t{i} * comparison.element_size; };
+    auto look_through = [&] {
+        for (unsigned i = 0; i < m_count; ++i)
+            if (comparison.same(at(i), element)) return i;
+        return veld_not_found;
+    };
+    if (m_count <= worth_an_index) return look_through();
+    if (m_index && m_index->stale && m_index->patience) {
+        --m_index->patience;
+        return look_through();
+    }
     if (!m_index || m_index->mask - m_index->mask / 4 < m_count) {
         unsigned mask = 127;
         while (mask / 2 < m_count && mask < ~0u / 2) mask = mask * 2 + 1;
@@ -206,25 +254,22 @@ unsigned VeldPtrSet::find(const void* value) {
         std::size_t old_size = m_index ? Index::size(m_index->mask) : 0;
         void* place = section ? section->store().extend(m_index, old_size, Index::size(mask))
                               : std::realloc(m_index, Index::size(mask));
-        if (place) {
-            m_index = static_cast<Index*>(place);
-            m_index->mask = mask;
-            m_index->clear();
-        }
+        if (!place) return look_through();
+        m_index = static_cast<Index*>(place);
+        m_index->mask = mask;
+        m_index->stale = true;
     }
-    if (!m_index || m_index->mask < m_count) {  // no memory for it
-        for (unsigned i = 0; i < m_count; ++i)
-            if (elements[i] == value) return i;
-        return veld_not_found;
-    }
+    if (m_index->stale) m_index->clear();
     for (unsigned& i = m_index->covered; i < m_count; ++i) {
-        unsigned place = Index::hash(elements[i]);
+        unsigned place = m_index->place(comparison.hash(at(i)));
         while (m_index->places[place & m_index->mask]) ++place;
         m_index->places[place & m_index->mask] = i + 1;
     }
-    for (unsigned place = Index::hash(value); unsigned found = m_index->places[place & m_index->mask]; ++place)
-        if (elements[found - 1] == value) return found - 1;
-    return veld_not_found;
+    for (unsigned place = m_index->place(comparison.hash(element));; ++place) {
+        unsigned found = m_index->places[place & m_index->mask];
+        if (!found) return veld_not_found;
+        if (comparison.same(at(found - 1), element)) return found - 1;
+    }
 }
 
 void VeldPtrList::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(void*)); }
@@ -237,14 +282,10 @@ void VeldEnumSet::_allocateElements(unsigned capacity) { reserve(capacity, sizeo
 void VeldPtrList::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
 void VeldPtrBag::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
 void VeldPtrArray::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
+void VeldPtrSet::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
 void VeldPtrList::_insert(void* value, VeldTypePtr&, unsigned index) { insert_pointer(value, index); }
 void VeldEnumList::_put(int value, unsigned index) { put_enumerator(value, index); }
 void VeldEnumSet::_put(int value, unsigned index) { put_enumerator(value, index); }
-
-void VeldPtrSet::_put(void* value, VeldTypePtr&, unsigned index) {
-    elements_moved();
-    put_pointer(value, index);
-}
 
 void VeldEnumList::_insert(int value, unsigned index) {
     if (index > m_count) index = m_count;

@@ -99,12 +99,12 @@ VeldTypePtr veldtype_VeldPtrSet("VeldPtrSet", sizeof(VeldPtrSet), Builtin::base<
                                 nullptr);
 VeldTypePtr veldtype_VeldPtrBag("VeldPtrBag", sizeof(VeldPtrBag), Builtin::base<Kind::objects, Aggregate::bag>,
                                 nullptr);
-VeldTypePtr veldtype_VeldPtrArray("VeldPtrArray", sizeof(VeldPtrArray),
-                                  Builtin::base<Kind::objects, Aggregate::array>, nullptr);
+VeldTypePtr veldtype_VeldPtrArray("VeldPtrArray", sizeof(VeldPtrArray), Builtin::base<Kind::objects, Aggregate::array>,
+                                  nullptr);
 VeldTypePtr veldtype_VeldEnumList("VeldEnumList", sizeof(VeldEnumList),
                                   Builtin::base<Kind::enumerations, Aggregate::list>, nullptr);
-VeldTypePtr veldtype_VeldEnumSet("VeldEnumSet", sizeof(VeldEnumSet),
-                                 Builtin::base<Kind::enumerations, Aggregate::set>, nullptr);
+VeldTypePtr veldtype_VeldEnumSet("VeldEnumSet", sizeof(VeldEnumSet), Builtin::base<Kind::enumerations, Aggregate::set>,
+                                 nullptr);
 
 VeldTypePtr& VeldPtrList::classType() { return veldtype_VeldPtrList; }
 VeldTypePtr& VeldPtrSet::classType() { return veldtype_VeldPtrSet; }
@@ -113,15 +113,17 @@ VeldTypePtr& VeldPtrArray::classType() { return veldtype_VeldPtrArray; }
 VeldTypePtr& VeldEnumList::classType() { return veldtype_VeldEnumList; }
 VeldTypePtr& VeldEnumSet::classType() { return veldtype_VeldEnumSet; }
 
-#define BUILTIN_CLASS(Class, creator, init)                                                   \
-    static Class prototype_##Class;                                                           \
+#define BUILTIN_CLASS(Class, creator, init)                                                       \
+    static Class prototype_##Class;                                                               \
     VeldTypePtr veldtype_##Class(#Class, sizeof(Class), &prototype_##Class, creator<Class>, init, \
                                  veld_object_part<Class>);
 
-#define VALUE_CLASS(Class) \
-    Class::~Class() {}     \
+#define VALUE_CLASS(Class)                                                   \
+    Class::~Class() {                                                        \
+        if (std::is_same_v<decltype(get(0)), char*>) drop_texts(0, m_count); \
+    }                                                                        \
     BUILTIN_CLASS(Class, veld_create_aggregate, Builtin::values<Class>)
-#define VALUE_CLASSES(Name)  \
+#define VALUE_CLASSES(Name)   \
     VALUE_CLASS(ListOf##Name) \
     VALUE_CLASS(SetOf##Name)  \
     VALUE_CLASS(BagOf##Name)  \

@@ -28,11 +28,12 @@ public:
         auto* added = new Entry{{item}, {}};
         for (Entry* last = nullptr; !end->compare_exchange_strong(last, added); last = nullptr) end = &last->next;
     }
-    void remove(T* item) {
+    bool remove(T* item) {
         for (Entry* entry = m_first.load(); entry; entry = entry->next.load()) {
             T* held = item;
-            if (entry->item.compare_exchange_strong(held, nullptr)) return;
+            if (entry->item.compare_exchange_strong(held, nullptr)) return true;
         }
+        return false;
     }
     template <class Fits> T* find(Fits fits) const {
         for (Entry* entry = m_first.load(); entry; entry = entry->next.load())
@@ -84,10 +85,19 @@ VeldAPContext* VeldDesignSection::ap_context() const {
 VeldDesign::VeldDesign(const char* name) : m_state(new State(this)) { m_state->name = name ? name : ""; }
 
 VeldDesign::~VeldDesign() {
+    // Managers may still look at the design and its objects.
+    VeldNotes::of(this).forget_all(this);
+    m_state->section.store().notes().clear();
     // The types outlive their dictionary.
-    for (auto& [name, domain] : m_state->domains)
-        if (VeldType* type = domain->type(); type && type->domain() == domain) type->note_domain(nullptr);
+    if (!m_state->domains.empty())
+        for (VeldType* type : VeldType::all())
+            if (type->domain() && VeldDesignSection::of(type->domain()) == &m_state->section) type->note_domain(nullptr);
     delete m_state->aliases;
+    for (VeldDesign* schema : m_state->schemas) schema->release();
+}
+
+void VeldDesign::release() {
+    if (--m_state->holders == 0) delete this;
 }
 
 const char* VeldDesign::design_name() const { return m_state->name.c_str(); }
@@ -101,40 +111,48 @@ VeldObject* VeldDesign::pnewInstance(VeldDomain* domain, unsigned capacity) {
 }
 
 void VeldDesign::addName(const char* name, VeldObject* object) {
+    if (!name) return;
     m_state->names[name] = object;
     if (auto* domain = veld_cast<VeldDomain>(object)) m_state->domains[lower(name)] = domain;
 }
 
 VeldObject* VeldDesign::findObject(const char* name) {
-    auto found = m_state->names.find(name);
+    auto found = name ? m_state->names.find(name) : m_state->names.end();
     return found != m_state->names.end() && veld_is_object(found->second) ? found->second : nullptr;
 }
 
 VeldObject* VeldDesign::findObject(std::uint64_t number) {
+    if (!number) return nullptr;
     auto& numbers = m_state->numbers;
-    if (!m_state->numbered) {
-        VeldWalk walk(this, nullptr);
-        while (walk.next()) {
-            VeldObject* object = walk.object();
-            if (std::uint64_t its = object->p21_id()) numbers.emplace(its, object);
+    for (bool again = false;; again = true) {
+        if (!m_state->numbered) {
+            VeldWalk walk(this, nullptr);
+            while (walk.next())
+                if (std::uint64_t its = walk.object()->p21_id()) numbers.emplace(its, walk.object());
+            m_state->numbered = true;  // from now on each change of a number is entered at once
         }
-        m_state->numbered = true;  // from now on each change of a number is entered at once
+        auto found = numbers.find(number);
+        if (found == numbers.end()) return nullptr;
+        if (veld_is_object(found->second) && found->second->p21_id() == number) return found->second;
+        if (again) return nullptr;
+        // The one that had the number last has it no more; another may.
+        numbers.erase(found);
+        m_state->numbered = false;
     }
-    auto found = numbers.find(number);
-    if (found == numbers.end() || !veld_is_object(found->second)) return nullptr;
-    return found->second->p21_id() == number ? found->second : nullptr;
 }
 
 void VeldDesign::addSchema(VeldDesign* schema) {
     auto& schemas = m_state->schemas;
-    if (schema && std::find(schemas.begin(), schemas.end(), schema) == schemas.end()) schemas.push_back(schema);
+    if (!schema || std::find(schemas.begin(), schemas.end(), schema) != schemas.end()) return;
+    schemas.push_back(schema);
+    ++schema->m_state->holders;
 }
 
 const std::vector<VeldDesign*>& VeldDesign::schemas() const { return m_state->schemas; }
 
 VeldDomain* VeldDesign::findDomain(const char* name) {
     auto found = m_state->domains.find(lower(name));
-    return found == m_state->domains.end() ? nullptr : found->second;
+    return found != m_state->domains.end() && veld_is_object(found->second) ? found->second : nullptr;
 }
 
 DictionaryOfString* VeldDesign::aliases() { return m_state->aliases; }
@@ -163,13 +181,19 @@ public:
             type->force_load();
             const char* schema = type->schema_name();
             if (schema && m_state.name == schema) m_has_classes = true;
-            if (!schema || m_state.name == schema) m_types.emplace(type->name(), type);
+            bool is_record = !type->prototype() && type->kind() == VeldKind::object;  // made for some other domain
+            if (!is_record && (!schema || m_state.name == schema)) m_types.emplace(type->name(), type);
         }
     }
 
     bool run() {
-        for (auto& [name, domain] : m_state.domains) bind(domain);
-        for (auto& [name, domain] : m_state.domains) check(domain);
+        m_state.complexes.clear();
+        m_state.fit_priority.clear();
+        m_state.defined_types.clear();
+        for (auto& [name, domain] : m_state.domains)
+            if (veld_is_object(domain)) bind(domain);
+        for (auto& [name, domain] : m_state.domains)
+            if (veld_is_object(domain)) check(domain);
         each("_____VELD_OPTIONALS", [](VeldObject* object) {
             auto* attribute = veld_cast<VeldAttribute>(object);
             if (!attribute || !attribute->owner()) return false;
@@ -191,9 +215,9 @@ public:
     }
 
 private:
-    void fail(const char* format, const char* a, const char* b = "") {
+    void fail(const std::string& fault) {
         m_sound = false;
-        veld_ec()->error(format, m_state.name.c_str(), a, b);
+        veld_ec()->error("Schema %s: %s.", m_state.name.c_str(), fault.c_str());
     }
 
     void bind(VeldDomain* domain) {
@@ -212,21 +236,21 @@ private:
     }
 
     void check(VeldDomain* domain) {
-        const char* name = domain->name() ? domain->name() : "?";
-        if (!domain->supers() || !domain->attributes()) return fail("Schema %s: %s is not described completely.%s", name);
+        std::string name = domain->name() ? domain->name() : "?";
+        if (!domain->supers() || !domain->attributes()) return fail(name + " is not described completely");
         for (VeldDomain* super : *domain->supers())
-            if (!super) return fail("Schema %s: a supertype of %s is missing.%s", name);
+            if (!super) return fail("a supertype of " + name + " is missing");
         for (VeldAttribute* attribute : *domain->attributes())
-            if (!attribute || !attribute->domain()) return fail("Schema %s: %s has an attribute without a type.%s", name);
+            if (!attribute || !attribute->domain()) return fail(name + " has an attribute without a type");
         if (!m_has_classes) return;
         VeldType* type = m_types.count(name) ? domain->type() : nullptr;
-        if (!type) return fail("Schema %s: there is no class for %s.%s", name);
+        if (!type) return fail("there is no class for " + name);
         if (type->variables().size() != domain->attributes()->size())
-            return fail("Schema %s: %s does not have the attributes of its class.%s", name);
+            return fail(name + " does not have the attributes of its class");
         for (unsigned i = 0; i < type->variables().size(); ++i) {
             const char* attribute = domain->attributes()->get(i)->name();
             if (std::string_view(type->variables()[i].name) != (attribute ? attribute : ""))
-                return fail("Schema %s: %s has no attribute %s in that place.", name, attribute ? attribute : "?");
+                return fail(name + " has no attribute " + (attribute ? attribute : "?") + " in that place");
         }
     }
 
@@ -235,13 +259,13 @@ private:
         for (unsigned i = 0; aggregate && i < aggregate->size(); ++i) {
             auto* element = static_cast<VeldObject*>(aggregate->data().as<void*>()[i]);
             if constexpr (std::is_invocable_v<Use, VeldObject*>) {
-                if (!element || !use(element)) fail("Schema %s: %s has an entry that means nothing.%s", list);
+                if (!element || !use(element)) fail(std::string(list) + " has an entry that means nothing");
             } else {
                 auto* domain = veld_cast<VeldDomain>(element);
                 if (domain && domain->type())
                     use(domain->type());
                 else
-                    fail("Schema %s: %s has an entry that means nothing.%s", list);
+                    fail(std::string(list) + " has an entry that means nothing");
             }
         }
     }
@@ -252,13 +276,13 @@ private:
         if (attribute && attribute->owner() && domain && domain->type())
             domain->type()->note_redeclared(attribute->owner(), attribute->variable());
         else
-            fail("Schema %s: a redeclared attribute is not described completely.%s%s", "");
+            fail("a redeclared attribute is not described completely");
     }
 
     void defined(VeldObject* record) {
         const char* name = record->getString("name");
         auto* stored_as = veld_cast<VeldDomain>(record->getObject("veld_def"));
-        if (!name || !stored_as) return fail("Schema %s: the defined type %s has no type.%s", name ? name : "?");
+        if (!name || !stored_as) return fail(std::string("the defined type ") + (name ? name : "?") + " has no type");
         VeldObject* base = record->getObject("express_def");
         const char* base_name = base ? base->getString("name") : nullptr;
         m_state.defined_types[name] = {stored_as, base_name ? base_name : ""};
@@ -305,9 +329,7 @@ VeldDesign* VeldInterface::newDesign(const char* name, void*) {
 }
 
 void VeldInterface::closeDesign(VeldDesign* design) {
-    if (!design) return;
-    designs().remove(design);
-    delete design;
+    if (design && designs().remove(design)) design->release();
 }
 
 VeldDesign* VeldInterface::findDesignInWorkspace(const char* name) {
@@ -322,12 +344,10 @@ VeldDesign* VeldInterface::findDesign(const char* name) {
 }
 
 void VeldInterface::error(const char* format, ...) {
-    char text[1024];
     std::va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof text, format, arguments);
+    veld_ec()->error(format, arguments);
     va_end(arguments);
-    veld_ec()->error("%s", text);
 }
 
 VeldDesignIndex* VeldInterface::design_index() {

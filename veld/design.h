@@ -2,6 +2,7 @@
 #pragma once
 
 #include <veld/dictionary.h>
+#include <veld/message.h>
 #include <veld/text.h>
 
 #include <memory>
@@ -11,6 +12,7 @@
 class VELD_API VeldAPContext {
 public:
     VeldAPContext(const char* name, int number);
+    ~VeldAPContext() = delete;
     VeldAPContext(const VeldAPContext&) = delete;
     VeldAPContext& operator=(const VeldAPContext&) = delete;
 
@@ -25,10 +27,9 @@ private:
     int m_number;
 };
 
-// Owns the memory of its objects, their texts and the elements of their aggregates.
+// Owns the memory of its objects, their texts and the elements of their aggregates. A design makes its own.
 class VELD_API VeldDesignSection {
 public:
-    explicit VeldDesignSection(VeldDesign* design);
     ~VeldDesignSection();
     VeldDesignSection(const VeldDesignSection&) = delete;
     VeldDesignSection& operator=(const VeldDesignSection&) = delete;
@@ -49,6 +50,12 @@ public:
     Store& store() { return *m_store; }
 
 private:
+    friend class VeldDesign;
+    friend void* veld_new(std::size_t, VeldDesignSection*, VeldDomain*, VeldTypePtr&) noexcept;
+    explicit VeldDesignSection(VeldDesign* design);
+    // Holds what belongs to no design. It lives as long as the process.
+    static VeldDesignSection& process();
+
     VeldDesign* m_design;
     VeldAPContext* m_context = nullptr;
     std::unique_ptr<Store> m_store;
@@ -94,6 +101,9 @@ public:
     State& state() { return *m_state; }
 
 private:
+    friend class VeldInterface;
+    void release();
+
     std::unique_ptr<State> m_state;
 };
 
@@ -116,11 +126,12 @@ private:
 class VELD_API VeldInterface {
 public:
     VeldDesign* newDesign(const char* name, void* unused = nullptr);
-    void closeDesign(VeldDesign* design);  // gives all of its memory back
+    // Gives all of its memory back; that of a schema with the last design that uses it.
+    void closeDesign(VeldDesign* design);
     // Both look in memory only; the second reports a design that is not there.
     VeldDesign* findDesignInWorkspace(const char* name);
     VeldDesign* findDesign(const char* name);
-    void error(const char* format, ...);
+    void error(const char* format, ...) VELD_PRINTF(2, 3);
     VeldDesignIndex* design_index();
 };
 extern VELD_API VeldInterface VELD;
@@ -153,7 +164,9 @@ private:
 
 template <class T> class VeldInstances {
 public:
-    explicit VeldInstances(VeldDesign* design) : m_design(design) {}
+    explicit VeldInstances(VeldDesign* design) : m_design(design) {
+        static_assert(std::is_same_v<typename T::veld_self, T>, "this class is not registered");
+    }
 
     struct End {};
     class Iterator {

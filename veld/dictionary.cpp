@@ -12,9 +12,8 @@ void VeldAttribute::bind(VeldType* owner, unsigned variable) {
 }
 
 VeldDomain* VeldAttribute::domain() {
-    if (!m_domain && m_owner && m_owner->variables()[m_variable].type)
-        m_domain = m_owner->variables()[m_variable].type->operator->()->acquireDomain();
-    return m_domain;
+    if (m_domain || !m_owner || !m_owner->variables()[m_variable].type) return m_domain;
+    return m_owner->variables()[m_variable].type->operator->()->acquireDomain();
 }
 
 VeldDomain::VeldDomain(VeldType* type) : m_name(const_cast<char*>(type->name())), m_type(type) {}

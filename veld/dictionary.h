@@ -25,7 +25,7 @@ public:
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
         return veld_new(size, section, domain, veldtype_VeldAttribute);
     }
-    static VeldTypePtr& veld_type() { return veldtype_VeldAttribute; }
+    VELD_TYPE(VeldAttribute)
 
 private:
     friend struct VeldBuiltinTypes;
@@ -69,7 +69,7 @@ public:
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
         return veld_new(size, section, domain, veldtype_VeldDomain);
     }
-    static VeldTypePtr& veld_type() { return veldtype_VeldDomain; }
+    VELD_TYPE(VeldDomain)
 
 private:
     friend struct VeldBuiltinTypes;

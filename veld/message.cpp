@@ -33,7 +33,7 @@ VeldErrorEntry entries[] = {{veld_error_design_not_found, "There is no design \"
 void veld_on_message(std::function<void(const VeldMessage&)> installed) { handler() = std::move(installed); }
 
 void veld_send(const VeldMessage& message) {
-    if (handler()) return handler()(message);
+    if (auto current = handler()) return current(message);  // a copy: it may install another
     static const char* const severities[] = {"note", "warning", "error"};
     std::string place;
     if (message.file) place = message.file;
@@ -46,8 +46,12 @@ void veld_send(const VeldMessage& message) {
 void VeldErrorContext::error(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    send(VeldSeverity::error, formatted(format, arguments));
+    error(format, arguments);
     va_end(arguments);
+}
+
+void VeldErrorContext::error(const char* format, std::va_list arguments) {
+    send(VeldSeverity::error, formatted(format, arguments));
 }
 
 void VeldErrorContext::warning(const char* format, ...) {

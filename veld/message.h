@@ -3,6 +3,7 @@
 
 #include <veld/api.h>
 
+#include <cstdarg>
 #include <functional>
 
 enum class VeldSeverity : unsigned char { note, warning, error };
@@ -38,6 +39,7 @@ public:
     void error(const char* format, ...) VELD_PRINTF(2, 3);
     void warning(const char* format, ...) VELD_PRINTF(2, 3);
     VeldErrorEntry* find_error(unsigned number);
+    void error(const char* format, std::va_list arguments);
     // Reports an entry unless it is switched off.
     void report(VeldErrorEntry* entry, const char* argument);
 };

@@ -61,7 +61,8 @@ void VeldObject::p21_id(std::uint64_t number) {
     if (!section || !section->design()) return;
     VeldDesign::State& state = section->design()->state();
     state.last_in_order = 0;
-    if (state.numbered) state.numbers[number] = this;
+    // Until somebody asks, the entity objects themselves are the register.
+    if (state.numbered || classType()->kind() != VeldKind::object) state.numbers[number] = this;
 }
 
 VeldAttribute* VeldObject::getAttribute(const char* name) {
@@ -107,11 +108,10 @@ char VeldObject::putObject(VeldObject* value, const char* attribute, unsigned) {
 char VeldObject::putObject(VeldObject* value, unsigned index) {
     VeldType* type = classType().operator->();
     if (type->kind() != VeldKind::objects) return 0;
-    auto* aggregate = static_cast<VeldAggregate*>(this);
     void* part = value ? veld_cast(value, slotType(nullptr, index)) : nullptr;
-    if ((value && !part) || (index >= aggregate->size() && !aggregate->size(index + 1, -1))) return 0;
-    modified();
-    aggregate->data().as<void*>()[index] = part;
+    VeldDataPtr slot = part || !value ? static_cast<VeldAggregate*>(this)->place_for(index) : VeldDataPtr();
+    if (!slot) return 0;
+    *slot.as<void*>() = part;
     return 1;
 }
 
@@ -126,8 +126,8 @@ char VeldObject::putString(const char* value, unsigned index) {
     VeldType* type = classType().operator->();
     if (type->kind() != VeldKind::values || type->element()->kind() != VeldKind::text) return 0;
     auto* aggregate = static_cast<VeldAggregate*>(this);
-    if (index >= aggregate->size() && !aggregate->size(index + 1, -1)) return 0;
-    veld_update_prim(this, aggregate->data().as<char*>() + index, value);
+    if (!aggregate->place_for(index)) return 0;
+    aggregate->put_text(index, value);
     return 1;
 }
 
@@ -182,7 +182,11 @@ unsigned VeldManager::new_manager_type() {
     return ++last;
 }
 
-void veld_delete(VeldObject* object) { delete object; }
+void veld_delete(VeldObject* object) {
+    if (!veld_is_object(object)) return;  // deleted before
+    if (auto* design = dynamic_cast<VeldDesign*>(object)) return VELD.closeDesign(design);
+    delete object;
+}
 
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {
     if (!veld_is_object(object)) return nullptr;

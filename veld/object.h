@@ -46,11 +46,11 @@ public:
     virtual VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index);
     virtual VeldTypePtr& slotType(VeldAttribute* attribute, unsigned index);
 
-    static VeldTypePtr& veld_type() { return veldtype_VeldObject; }
+    VELD_TYPE(VeldObject)
 
     static void* operator new(std::size_t size);
-    // Heap objects go back to the heap; the place of an object in a design stays empty until its section
-    // closes, so that whatever still refers to it reads null.
+    // The place of an object in a design stays empty until its section closes, so that whatever still refers to it
+    // reads null. An object made with plain new goes back to the heap: nothing may refer to it any more.
     static void operator delete(void* start, std::size_t size) noexcept;
     static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}
 
@@ -112,7 +112,7 @@ class VELD_API VeldStructure : public VeldObject {
 public:
     VeldTypePtr& classType() override;
     VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
-    static VeldTypePtr& veld_type() { return veldtype_VeldStructure; }
+    VELD_TYPE(VeldStructure)
 };
 
 // An extension that a client attaches to an object.
@@ -133,7 +133,10 @@ VELD_API void veld_delete(VeldObject* object);
 VELD_API void* veld_cast(VeldObject* object, VeldTypePtr& type);
 
 // From any part of an object to another class of it: veld_cast<mek_face>(item).
-template <class T> T* veld_cast(VeldObject* object) { return static_cast<T*>(veld_cast(object, T::veld_type())); }
+template <class T> T* veld_cast(VeldObject* object) {
+    static_assert(std::is_same_v<typename T::veld_self, T>, "this class is not registered");
+    return static_cast<T*>(veld_cast(object, T::veld_type()));
+}
 
 // Storing simple values: marks the owner modified and stores. Texts are copied; null and "" are different.
 VELD_API void veld_update_prim(VeldObject* owner, char** slot, const char* value);

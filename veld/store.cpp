@@ -62,6 +62,21 @@ void give_pages(void* base, [[maybe_unused]] std::size_t size) {
 #endif
 }
 
+// Says that these are chunks; false when there is no memory to note it.
+bool note_chunks(char* base, std::size_t size) {
+    for (std::size_t offset = 0; offset < size; offset += VeldChunk::size) {
+        std::atomic<bool>* place = place_of(base + offset, true);
+        if (!place) return false;
+        place->store(true, std::memory_order_release);
+    }
+    return true;
+}
+
+void forget_chunks(char* base, std::size_t size) {
+    for (std::size_t offset = 0; offset < size; offset += VeldChunk::size)
+        if (std::atomic<bool>* place = place_of(base + offset, false)) place->store(false, std::memory_order_release);
+}
+
 constexpr std::size_t largest_region = std::size_t{32} << 20;
 constexpr std::size_t largest_in_chunk = VeldChunk::size / 8;
 
@@ -71,36 +86,43 @@ char empty_text[] = "";
 
 VeldDesignSection::Store::~Store() {
     m_notes.clear();  // managers may still look at their objects
-    for (Region& region : m_regions) {
-        for (std::size_t offset = 0; offset < region.size; offset += VeldChunk::size)
-            place_of(static_cast<char*>(region.base) + offset, false)->store(false, std::memory_order_release);
-        give_pages(region.base, region.size);
+    for (VeldChunk* chunk = m_first; chunk;) {
+        auto* base = reinterpret_cast<char*>(chunk);
+        std::size_t size = chunk->region;
+        do chunk = chunk->next;
+        while (chunk && !chunk->region);
+        forget_chunks(base, size);
+        give_pages(base, size);
     }
-    for (auto& [block, size] : m_blocks) std::free(block);
+    while (m_blocks) {
+        Block* block = m_blocks;
+        m_blocks = block->next;
+        std::free(block);
+    }
 }
 
 bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
     if (size > VeldChunk::size - sizeof(VeldChunk) - 2 * sizeof(void*)) return false;
-    if (m_regions.empty() || m_region_used == m_regions.back().size) {
+    std::size_t region = 0;
+    if (m_region_next == m_region_end) {
         // A small design takes one chunk; larger ones take more at a time.
-        std::size_t wanted = m_regions.empty() ? VeldChunk::size : m_regions.back().size * 2;
-        if (wanted > largest_region) wanted = largest_region;
-        void* base = take_pages(wanted);
+        region = m_region ? m_region * 2 : VeldChunk::size;
+        if (region > largest_region) region = largest_region;
+        auto* base = static_cast<char*>(take_pages(region));
         if (!base) return false;
-        for (std::size_t offset = 0; offset < wanted; offset += VeldChunk::size) {
-            std::atomic<bool>* place = place_of(static_cast<char*>(base) + offset, true);
-            if (!place) {
-                give_pages(base, wanted);
-                return false;
-            }
-            place->store(true, std::memory_order_release);
+        if (!note_chunks(base, region)) {
+            forget_chunks(base, region);
+            give_pages(base, region);
+            return false;
         }
-        m_regions.push_back({base, wanted});
-        m_region_used = 0;
-        m_memory += wanted;
+        m_region = region;
+        m_region_next = base;
+        m_region_end = base + region;
+        m_memory += region;
     }
-    auto* chunk = reinterpret_cast<VeldChunk*>(static_cast<char*>(m_regions.back().base) + m_region_used);
-    m_region_used += VeldChunk::size;
+    auto* chunk = reinterpret_cast<VeldChunk*>(m_region_next);
+    m_region_next += VeldChunk::size;
+    chunk->region = region;
     chunk->section = m_section;
     chunk->next = nullptr;
     chunk->entries_begin = chunk->entries_end();
@@ -113,11 +135,25 @@ bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
 
 void* VeldDesignSection::Store::allocate_elsewhere(std::size_t size) noexcept {
     if (size <= largest_in_chunk) return next_chunk(size) ? allocate(size) : nullptr;
-    void* block = std::malloc(size);
+    auto* block = static_cast<Block*>(std::malloc(sizeof(Block) + size));
     if (!block) return nullptr;
-    m_blocks[block] = size;
-    m_memory += size;
-    return block;
+    block->size = size;
+    enter(block);
+    return block + 1;
+}
+
+void VeldDesignSection::Store::enter(Block* block) noexcept {
+    block->previous = nullptr;
+    block->next = m_blocks;
+    if (m_blocks) m_blocks->previous = block;
+    m_blocks = block;
+    m_memory += block->size;
+}
+
+void VeldDesignSection::Store::leave(Block* block) noexcept {
+    (block->previous ? block->previous->next : m_blocks) = block->next;
+    if (block->next) block->next->previous = block->previous;
+    m_memory -= block->size;
 }
 
 void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
@@ -128,14 +164,13 @@ void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::s
         m_next += new_size - old_size;
         return block;
     }
-    auto large = old_size > largest_in_chunk ? m_blocks.find(block) : m_blocks.end();
-    if (large != m_blocks.end()) {
-        void* moved = std::realloc(block, new_size);
-        if (!moved) return nullptr;
-        m_memory += new_size - large->second;
-        m_blocks.erase(large);
-        m_blocks[moved] = new_size;
-        return moved;
+    if (!VeldDesignSection::of(block)) {
+        Block* old_block = static_cast<Block*>(block) - 1;
+        leave(old_block);
+        auto* moved = static_cast<Block*>(std::realloc(old_block, sizeof(Block) + new_size));
+        if (moved) moved->size = new_size;
+        enter(moved ? moved : old_block);
+        return moved ? moved + 1 : nullptr;
     }
     void* copy = allocate(new_size);
     if (copy) std::memcpy(copy, block, old_size);
@@ -171,25 +206,33 @@ VeldDesignSection* VeldDesignSection::of(const void* address) noexcept {
     return place && place->load(std::memory_order_acquire) ? VeldChunk::of(address)->section : nullptr;
 }
 
-// Holds what belongs to no design. It lives as long as the process.
-static VeldDesignSection& process_section() {
+VeldDesignSection& VeldDesignSection::process() {
     static auto* section = new VeldDesignSection(nullptr);
     return *section;
 }
 
-// Where what belongs to the owner is kept: its section, or process-wide.
-static VeldDesignSection::Store& store_of(const VeldObject* owner) {
+VeldDesignSection::Store& VeldDesignSection::Store::of(const VeldObject* owner) {
     VeldDesignSection* section = VeldDesignSection::of(owner);
-    return (section ? section : &process_section())->store();
+    return (section ? section : &process())->store();
+}
+
+void veld_report_no_memory() noexcept {
+    veld_send({VeldSeverity::error, "There is no memory left; a value was not stored.", nullptr, 0, 0});
 }
 
 void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
-    VeldDesignSection::Store& store = (section ? section : &process_section())->store();
+    VeldDesignSection::Store& store = (section ? section : &VeldDesignSection::process())->store();
     VeldType* of = type.operator->();
-    return of->kind() == VeldKind::object ? store.allocate_entity(size, of) : store.allocate(size);
+    if (of->kind() != VeldKind::object) return store.allocate(size);
+    if (size != of->size()) {
+        // The parts of a derived class's object lie elsewhere than the descriptor says.
+        veld_send({VeldSeverity::error, "Only objects of registered classes can be made in a design.", nullptr, 0, 0});
+        return nullptr;
+    }
+    return store.allocate_entity(size, of);
 }
 
-VeldNotes& VeldNotes::of(const VeldObject* owner) { return store_of(owner).notes(); }
+VeldNotes& VeldNotes::of(const VeldObject* owner) { return VeldDesignSection::Store::of(owner).notes(); }
 
 const VeldNotes::Note* VeldNotes::find(const VeldObject* owner, const void* slot) const {
     auto note = m_notes.find({owner, slot});
@@ -203,16 +246,18 @@ void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
 
 void VeldNotes::forget(VeldObject* owner, const void* slot) { m_notes.erase({owner, slot}); }
 
+// Managers go last and from outside the register: they may delete objects themselves.
+
 void VeldNotes::forget_all(VeldObject* owner) {
     auto first = m_notes.lower_bound({owner, nullptr});
     auto last = first;
     while (last != m_notes.end() && last->first.first == owner) ++last;
     m_notes.erase(first, last);
-    m_managers.erase(owner);
+    auto managers = m_managers.extract(owner);
 }
 
 void VeldNotes::clear() {
-    m_managers.clear();
+    while (!m_managers.empty()) auto managers = m_managers.extract(m_managers.begin());
     m_notes.clear();
 }
 
@@ -230,7 +275,11 @@ VeldManager* VeldNotes::find_manager(VeldObject* owner, unsigned type) const {
 }
 
 void veld_update_prim(VeldObject* owner, char** slot, const char* value) {
-    char* copy = value ? store_of(owner).text(value, std::strlen(value)) : nullptr;
+    char* copy = *slot;
+    if (!value || !copy || std::strcmp(copy, value) != 0) {
+        copy = value ? VeldDesignSection::Store::of(owner).text(value, std::strlen(value)) : nullptr;
+        if (value && !copy) return veld_report_no_memory();
+    }
     veld_store(owner, *slot, copy);
     if (owner->is_noted()) veld_forget_note(owner, slot);
 }
@@ -304,11 +353,11 @@ void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, cons
     } else if (holds_text(field.kind)) {
         *static_cast<char**>(slot) = nullptr;
     } else {
-        *static_cast<const void**>(slot) = note ? store_of(object).remnant(text, length) : nullptr;
+        *static_cast<const void**>(slot) = note ? VeldDesignSection::Store::of(object).remnant(text, length) : nullptr;
         return;
     }
     if (note)
-        VeldNotes::of(object).put(object, slot, {VeldNotes::Kind::text, store_of(object).text(text, length)});
+        VeldNotes::of(object).put(object, slot, {VeldNotes::Kind::text, VeldDesignSection::Store::of(object).text(text, length)});
     else if (object->is_noted())
         veld_forget_note(object, slot);
 }

@@ -15,6 +15,7 @@ struct VeldChunk {
 
     VeldDesignSection* section;
     VeldChunk* next;
+    std::size_t region;            // bytes taken from the system at once, in the first chunk of them; else 0
     std::uint32_t* entries_begin;  // the newest entry; the oldest ends the chunk
     std::uint64_t types[8];        // which types have entries, by index modulo 512
 
@@ -80,6 +81,8 @@ private:
 class VeldDesignSection::Store {
 public:
     explicit Store(VeldDesignSection* section) : m_section(section) {}
+    // Where what belongs to the object is kept: its section, or process-wide.
+    static Store& of(const VeldObject* owner);
     ~Store();
     Store(const Store&) = delete;
     Store& operator=(const Store&) = delete;
@@ -120,10 +123,15 @@ public:
     VeldNotes& notes() { return m_notes; }
 
 private:
-    struct Region {
-        void* base;
+    // A block too large for a chunk; its memory follows.
+    struct Block {
+        Block* next;
+        Block* previous;
         std::size_t size;
+        std::size_t padding;
     };
+    void enter(Block* block) noexcept;
+    void leave(Block* block) noexcept;
     void* allocate_elsewhere(std::size_t size) noexcept;
     bool next_chunk(std::size_t size) noexcept;
 
@@ -133,9 +141,10 @@ private:
     VeldChunk* m_first = nullptr;
     VeldDesignSection* m_section;
     std::size_t m_memory = 0;
-    std::vector<Region> m_regions;
-    std::size_t m_region_used = 0;                      // of the last region
-    std::unordered_map<void*, std::size_t> m_blocks;    // those too large for a chunk
+    std::size_t m_region = 0;     // size of the last region
+    char* m_region_next = nullptr;  // its first unused chunk
+    char* m_region_end = nullptr;
+    Block* m_blocks = nullptr;
     VeldNotes m_notes;
 };
 
@@ -144,6 +153,7 @@ public:
     explicit State(VeldDesign* design) : section(design) {}
 
     std::string name;
+    std::atomic<int> holders{1};  // the workspace and the designs that use it as a schema
     VeldDesignSection section;
     VeldAPContext* context = nullptr;
     std::vector<VeldDesign*> schemas;
@@ -183,6 +193,9 @@ const char* veld_blank(VeldObject* object, const VeldField& field, void* slot);
 // be written so anyway.
 void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length);
 
+// Without taking any itself.
+void veld_report_no_memory() noexcept;
+
 // A record of which only the text is known.
 class VeldTextRecord : public virtual VeldStructure {
 public:
@@ -192,6 +205,7 @@ public:
     VeldTypePtr& classType() override;
     static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept;
+    using veld_self = VeldTextRecord;
     static VeldTypePtr& veld_type();
 
     const char* record = nullptr;  // "PRODUCT_TYPE('a',#1)"

@@ -30,6 +30,7 @@ VeldStringObject& VeldStringObject::copy(const char* text) {
 
 VeldStringObject& VeldStringObject::cat(const char* text) {
     if (text) {
+        m_text.resize(std::strlen(m_text.c_str()));  // it may have been shortened in place
         m_text += text;
         m_set = true;
     }

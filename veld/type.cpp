@@ -28,10 +28,9 @@ VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldObject* prototype,
     m_type->m_address = address;
 }
 
-VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldTypeInit init, VeldConversion conversion)
+VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldTypeInit init, VeldConversion)
     : m_type(new VeldType(this, name, size)) {
     m_type->m_init = init;
-    m_type->m_conversion = conversion;
 }
 
 VeldType::VeldType(VeldTypePtr* pointer, const char* name, unsigned size)

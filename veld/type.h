@@ -166,7 +166,6 @@ private:
     VeldCreator m_creator = nullptr;
     VeldTypeInit m_init = nullptr;
     VeldAddress m_address = nullptr;
-    VeldConversion m_conversion = nullptr;
     VeldDomain* m_domain = nullptr;
     unsigned m_size;
     unsigned m_index;
@@ -192,6 +191,14 @@ inline VeldType* VeldTypePtr::operator->() {
 }
 
 inline const VeldVariable& VeldField::variable() const { return declared_by->variables()[index]; }
+
+// In a class: the descriptor of exactly this class, which a class derived from it doesn't have.
+#define VELD_TYPE(X)      \
+    using veld_self = X; \
+    static VeldTypePtr& veld_type() { return veldtype_##X; }
+
+// How an enumeration value is stored; -1 when it is unset.
+using VeldEnum = int;
 
 // The name under which an aggregate class is registered.
 VELD_API const char* veld_build_aggname(const char* name, const char* class_name);

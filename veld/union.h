@@ -9,7 +9,7 @@ public:
 
     VeldTypePtr& classType() override;
     VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
-    static VeldTypePtr& veld_type() { return veldtype_VeldUnion; }
+    VELD_TYPE(VeldUnion)
 
     // Makes the member of that name ("_length_measure") the current one; 0 when the select has no such member.
     // A change of member releases what was held and clears the value.

@@ -3,6 +3,9 @@
 
 #include <veld/aggregate.h>
 
+#include <functional>
+#include <string_view>
+
 // T is int, double, float, char (BOOLEAN and LOGICAL) or char* (texts, which are copied on the way in).
 template <class Self, class T, class Base> class VeldValuesOf : public Base {
 public:
@@ -15,22 +18,33 @@ public:
         return self();
     }
     unsigned find(Value value) {
-        for (unsigned i = 0; i < Base::m_count; ++i)
-            if (equal(_data()[i], value)) return i;
-        return veld_not_found;
+        if constexpr (is_set) {
+            return Base::search(&value, {sizeof(T), hash, [](const void* a, const void* b) {
+                                             return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
+                                         }});
+        } else {
+            for (unsigned i = 0; i < Base::m_count; ++i)
+                if (equal(values()[i], value)) return i;
+            return veld_not_found;
+        }
     }
     char contains(Value value) { return find(value) != veld_not_found; }
     void removeValue(Value value) {
         unsigned i = find(value);
-        if (i != veld_not_found) Base::close_gap(i, sizeof(T));
+        if (i == veld_not_found) return;
+        if constexpr (std::is_pointer_v<T>) Base::drop_texts(i, i + 1);
+        Base::close_gap(i, sizeof(T));
     }
 
-    T get(unsigned i) { return i < Base::m_count ? _data()[i] : T{}; }
+    T get(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
     T operator[](unsigned i) { return get(i); }
     T first() { return get(0); }
-    T last() { return Base::m_count ? _data()[Base::m_count - 1] : T{}; }
-    T _element(unsigned i) { return _data()[i]; }  // i must be below size()
-    T* _data() { return static_cast<T*>(Base::m_data); }
+    T last() { return Base::m_count ? values()[Base::m_count - 1] : T{}; }
+    T _element(unsigned i) { return values()[i]; }  // i must be below size()
+    T* _data() {                                    // good until the next call on the aggregate
+        if constexpr (is_set) Base::moved();
+        return values();
+    }
     T* begin() { return _data(); }
     T* end() { return _data() + Base::m_count; }
 
@@ -44,7 +58,7 @@ protected:
     void insert_value(Value value, unsigned index) {
         if (index > Base::m_count) index = Base::m_count;
         if (index == Base::m_count && index < Base::m_capacity) {
-            _data()[Base::m_count++] = T{};
+            values()[Base::m_count++] = T{};
             Base::filled();
             write(index, value);
         } else if (Base::open_gap(index, sizeof(T))) {
@@ -53,18 +67,27 @@ protected:
     }
 
 private:
+    static constexpr bool is_set = std::is_same_v<Base, VeldSet>;
+
+    T* values() { return static_cast<T*>(Base::m_data); }
     void write(unsigned index, Value value) {
-        if constexpr (std::is_pointer_v<T>) {
-            veld_update_prim(this, _data() + index, value);
-        } else {
-            _data()[index] = value;
-        }
-    }
-    static bool equal(T element, Value value) {
         if constexpr (std::is_pointer_v<T>)
-            return element && value ? std::strcmp(element, value) == 0 : element == value;
+            Base::put_text(index, value);
         else
-            return element == value;
+            values()[index] = value;
+    }
+    static bool equal(Value a, Value b) {
+        if constexpr (std::is_pointer_v<T>)
+            return a && b ? std::strcmp(a, b) == 0 : a == b;
+        else
+            return a == b;
+    }
+    static std::uint64_t hash(const void* element) {
+        T value = *static_cast<const T*>(element);
+        if constexpr (std::is_pointer_v<T>)
+            return value ? std::hash<std::string_view>()(value) : 0;
+        else
+            return std::hash<T>()(value);
     }
 };
 
@@ -118,7 +141,7 @@ public:
             noexcept {                                                                                \
             return veld_new(size, section, domain, veldtype_##Class);                                 \
         }                                                                                             \
-        static VeldTypePtr& veld_type() { return veldtype_##Class; }                                  \
+        VELD_TYPE(Class)                                                                              \
         static VeldTypePtr& veld_element_type() { return ElementType; }                               \
     };
 
@@ -148,7 +171,7 @@ VELD_VALUE_AGGREGATES(Boolean, char, veldtype_VeldBoolean)
             noexcept {                                                                                \
             return veld_new(size, section, domain, veldtype_##Class);                                 \
         }                                                                                             \
-        static VeldTypePtr& veld_type() { return veldtype_##Class; }                                  \
+        VELD_TYPE(Class)                                                                              \
         static VeldTypePtr& veld_element_type() { return X::veld_type(); }                            \
     };
 

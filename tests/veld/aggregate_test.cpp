@@ -32,8 +32,16 @@ TEST(Aggregates, ListsKeepOrderAndRepetitions) {
     EXPECT_EQ(list->get(6), points[1]);
     EXPECT_EQ(list->get(7), nullptr);
     EXPECT_EQ(&list->slotType(nullptr, 0), &veldtype_shp_point);
+    EXPECT_FALSE(list->putObject(points[0], veld_not_found));
+    EXPECT_EQ(list->size(), 7u);
     EXPECT_FALSE(list->addObject(list));
     EXPECT_TRUE(list->addObject(points[0]));
+    int visits = 0;
+    for (shp_point* point : *list) {
+        if (++visits == 1) list->removeValue(list->last());
+        (void)point;
+    }
+    EXPECT_EQ(visits, 7) << "of 8, one of which went on the way";
     VELD.closeDesign(design);
 }
 
@@ -56,6 +64,9 @@ TEST(Aggregates, LargeSetsStaySets) {
         EXPECT_EQ(set->find(items[0]), 1u);
         set->put(items[5], 0);
         EXPECT_EQ(set->find(items[5]), 0u);
+        EXPECT_TRUE(set->putObject(items[7], 1u));
+        set->add(items[7]);
+        EXPECT_EQ(set->size(), count - 1) << "it is there already";
         set->size(100, -1);
         EXPECT_FALSE(set->contains(items[150]));
         set->add(items[150]);
@@ -76,8 +87,12 @@ TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {
     EXPECT_EQ(numbers.find(2), 2u);
 
     SetOfInteger set;
-    set.add(3)->add(3);
-    EXPECT_EQ(set.size(), 1u);
+    for (int round = 0; round < 2; ++round)
+        for (int i = 0; i < 200000; ++i) set.add(i);
+    EXPECT_EQ(set.size(), 200000u);
+    SetOfString names;
+    for (int i = 0; i < 100; ++i) names.add(std::to_string(i % 50).c_str());
+    EXPECT_EQ(names.size(), 50u);
 
     VeldDesign* design = VELD.newDesign("texts");
     auto* texts = new (design->dflt_section(), nullptr) ListOfString;

@@ -70,6 +70,21 @@ TEST(Designs, BindTheirDictionaryToTheClasses) {
     EXPECT_EQ(circle->typeAttributes()->get(5)->variable(), 2u);
 }
 
+TEST(Designs, KeepTheirSchemaUntilTheyAreClosed) {
+    VeldDesign* schema = VELD.newDesign("kept");
+    auto* domain = new (schema->dflt_section(), nullptr) VeldDomain;
+    domain->putString("thing", "name", 0);
+    schema->addName("thing", domain);
+    VeldDesign* user = VELD.newDesign("user");
+    user->addSchema(schema);
+    user->addSchema(schema);
+    VELD.closeDesign(schema);
+    VELD.closeDesign(schema);  // does nothing
+    EXPECT_EQ(VELD.findDesignInWorkspace("kept"), nullptr);
+    EXPECT_STREQ(user->schemas().front()->findDomain("thing")->name(), "thing");
+    VELD.closeDesign(user);
+}
+
 TEST(Designs, ReportADictionaryThatDoesNotFitTheClasses) {
     Messages messages;
     VeldDesign* other = VELD.newDesign("shapes");  // a second schema of that name, with one domain, misspelt
@@ -134,6 +149,13 @@ TEST(Designs, FindObjectsByNameAndNumber) {
     EXPECT_EQ(design->findObject("origin"), static_cast<VeldObject*>(point));
     EXPECT_EQ(design->findObject(4097), static_cast<VeldObject*>(point));
     EXPECT_EQ(design->findObject("Origin"), nullptr);
+    auto* list = new (design->dflt_section(), nullptr) ListOfDouble;
+    list->oid(4098);
+    EXPECT_EQ(design->findObject(4098), static_cast<VeldObject*>(list));
+    auto* second = new (design->dflt_section(), nullptr) shp_point;
+    second->oid(4097);
+    second->oid(1);
+    EXPECT_EQ(design->findObject(4097), static_cast<VeldObject*>(point)) << "which still has it";
     veld_delete(point);
     EXPECT_EQ(design->findObject("origin"), nullptr);
     VELD.closeDesign(design);

@@ -176,6 +176,9 @@ TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
     veld_defer_object(list, list->_data() + 2, veldtype_shp_point, 77);
     for (int i = 0; i < 10; ++i) list->add(nullptr);
     EXPECT_EQ(list->get(2), point) << "also after the elements have moved";
+    veld_defer_object(list, list->_data() + 3, veldtype_shp_point, 77);
+    list->insert(nullptr, 0);
+    EXPECT_EQ(list->get(4), point);
 }
 
 TEST_F(Objects, NumbersCanBeOfAnySize) {
@@ -188,10 +191,14 @@ TEST_F(Objects, NumbersCanBeOfAnySize) {
     EXPECT_EQ(design->findObject(1), nullptr);
 }
 
+// Takes an object along when it goes.
 class Counter : public VeldManager {
 public:
-    explicit Counter(int& alive) : m_alive(alive) { ++m_alive; }
-    ~Counter() override { --m_alive; }
+    explicit Counter(int& alive, VeldObject* companion = nullptr) : m_alive(alive), m_companion(companion) { ++m_alive; }
+    ~Counter() override {
+        --m_alive;
+        veld_delete(m_companion);
+    }
     unsigned manager_type() override { return type(); }
     static unsigned type() {
         static unsigned number = new_manager_type();
@@ -200,6 +207,7 @@ public:
 
 private:
     int& m_alive;
+    VeldObject* m_companion;
 };
 
 TEST_F(Objects, OwnTheirManagers) {
@@ -208,14 +216,29 @@ TEST_F(Objects, OwnTheirManagers) {
     auto* other = make<shp_point>();
     EXPECT_EQ(point->find_manager(Counter::type()), nullptr);
     point->add_manager(new Counter(alive));
-    other->add_manager(new Counter(alive));
+    auto* companion = make<shp_point>();
+    companion->add_manager(new Counter(alive));
+    other->add_manager(new Counter(alive, companion));
     EXPECT_NE(point->find_manager(Counter::type()), nullptr);
     EXPECT_EQ(point->find_manager(Counter::type() + 1), nullptr);
     veld_delete(point);
-    EXPECT_EQ(alive, 1);
+    EXPECT_EQ(alive, 2);
     VELD.closeDesign(design);
     EXPECT_EQ(alive, 0);
     design = nullptr;
+}
+
+// The parts of its objects lie elsewhere than those of a point.
+class OwnPoint : public shp_point {
+    double m_more[4] = {};
+};
+
+TEST_F(Objects, OfUnregisteredClassesStayOutsideDesigns) {
+    int messages = 0;
+    veld_on_message([&messages](const VeldMessage&) { ++messages; });
+    EXPECT_EQ(make<OwnPoint>(), nullptr);
+    veld_on_message(nullptr);
+    EXPECT_EQ(messages, 1);
 }
 
 TEST_F(Objects, SelectsHoldOneMember) {
