@@ -2,6 +2,7 @@
 
 #include <meklib/meklib.h>
 
+#include <mutex>
 #include <string>
 
 namespace {
@@ -87,6 +88,8 @@ ListOfVeldAttribute* meklib_p21_alias_attributes(VeldDomain* domain, VeldObject*
     ListOfVeldAttribute* all = domain->typeAttributes();
     if (same_name(name, domain->name()) || same_name(name, domain->short_name())) return all;
 
+    static std::mutex first_use;  // of two files that are read at the same time
+    std::lock_guard<std::mutex> lock(first_use);
     auto* manager = MeklibP21AttReadManager::find(domain);
     if (!manager) {
         manager = new MeklibP21AttReadManager;
@@ -118,8 +121,10 @@ void meklib_add_protocol_names(VeldDesign* schema) {
 
     aliases->put("machining_feature", "instanced_feature");
     aliases->put("advanced_brep_representation", "advanced_brep_shape_representation");
-    if (VeldDomain* domain = schema->findDomain("advanced_brep_shape_representation"))
+    if (VeldDomain* domain = schema->findDomain("advanced_brep_shape_representation")) {
+        domain->typeAttributes();  // made here, once for all threads
         domain->p21_read_attributes = meklib_p21_alias_attributes;
+    }
 }
 
 MeklibP21AttReadManager::MeklibP21AttReadManager() = default;

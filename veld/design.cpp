@@ -86,7 +86,7 @@ VeldDesign::VeldDesign(const char* name) : m_state(new State(this)) { m_state->n
 
 VeldDesign::~VeldDesign() {
     // Managers may still look at the design and its objects.
-    VeldNotes::of(this).forget_all(this);
+    forget_notes();
     m_state->section.store().notes().clear();
     // The types outlive their dictionary.
     if (!m_state->domains.empty())

@@ -18,8 +18,13 @@ VeldTypePtr& VeldObject::slotType(VeldAttribute* attribute, unsigned) {
     return type ? *type : veldtype_VeldObject;
 }
 
-VeldObject::~VeldObject() {
-    if (m_flags & (flag_noted | flag_managed)) VeldNotes::of(this).forget_all(this);
+VeldObject::~VeldObject() { forget_notes(); }
+
+void VeldObject::forget_notes() noexcept {
+    constexpr std::uint16_t kept = flag_noted | flag_managed;
+    if (!(m_flags & kept)) return;
+    m_flags &= static_cast<std::uint16_t>(~kept);
+    VeldNotes::of(this).forget_all(this);
 }
 
 void* VeldObject::operator new(std::size_t size) { return ::operator new(size); }

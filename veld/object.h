@@ -89,6 +89,8 @@ public:
     VeldManager* find_manager(unsigned type);
 
 protected:
+    void forget_notes() noexcept;  // and managers
+
     enum : std::uint16_t {
         flag_modified = 1,
         flag_noted = 2,        // the section keeps notes on some of its values

@@ -7,10 +7,12 @@
 
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
 #include <fstream>
 #include <iterator>
 #include <limits>
+#include <thread>
 
 TEST_F(Exchange, HeadersStayWithTheDesign) {
     const std::string header =
@@ -231,4 +233,24 @@ TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms::owner_all);
     auto entries = std::filesystem::directory_iterator(folder);
     EXPECT_EQ(std::distance(begin(entries), end(entries)), 2);
+}
+
+// Best run under the thread sanitizer.
+TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
+    const std::string text = file(
+        "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n#3=CC_DESIGN_APPROVAL($,());", ap203);
+    std::atomic<int> sound{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&, path = (folder / std::to_string(i)).string()] {
+            for (int round = 0; round < 20; ++round) {
+                VeldDesign* own = VeldP21Parser::read(text.data(), text.size(), "test.stp");
+                double sum = 0;
+                for (auto* point : veld_instances<mek_cartesian_point>(own)) sum += point->coordinates()->last();
+                sound += sum == 2 && VeldP21Writer::write(own, path.c_str());
+                VELD.closeDesign(own);
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(sound, 80);
 }

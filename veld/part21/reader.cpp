@@ -99,7 +99,7 @@ bool VeldP21Reader::find_header() {
 }
 
 bool VeldP21Reader::choose_schemas() {
-    ListOfString names;
+    auto& names = *made(new (m_section, nullptr) ListOfString);
     for (Span header : m_headers) {
         if (!is(word_at(header.begin), "FILE_SCHEMA")) continue;
         for (const char* p = header.begin; *p != ';';) {

@@ -219,13 +219,8 @@ void VeldP21Reader::keep_keyword(const Class& of, Span keyword) {
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
     auto same = [&name](const char* other) { return other && veld_strcasecmp(name.c_str(), other) == 0; };
-    int short_names = VeldP21Writer::use_short_names;
-    VeldP21Writer::use_short_names = 1;
-    const char* short_name = of.domain->p21_write_name(of.domain, object);
-    VeldP21Writer::use_short_names = 0;
     const char* written = of.domain->p21_write_name(of.domain, object);
-    VeldP21Writer::use_short_names = short_names;
-    if (same(short_name) || same(of.domain->short_name()) || same(written ? written : of.type->name())) return;
+    if (same(of.domain->short_name()) || same(written ? written : of.type->name())) return;
     veld_strtoupper(name.data());
     VeldNotes::of(object).put(object, VeldNotes::keyword_slot(),
                               {VeldNotes::Kind::keyword, made(m_store->text(name.data(), name.size()))});
