@@ -57,11 +57,11 @@ protected:
     void look_at_everything() {
         for (VeldWalk walk(design, nullptr); walk.next();)
             for (const VeldField& field : walk.type()->fields()) {
-                void*& slot = *reinterpret_cast<void**>(static_cast<char*>(walk.start()) + field.offset);
+                char* slot = static_cast<char*>(walk.start()) + field.offset;
                 if (field.type->aggregate_kind() != VeldAggregateKind::none)
-                    veld_aggregate(walk.object(), reinterpret_cast<VeldAggregate*&>(slot), field.type->pointer());
+                    veld_aggregate(walk.object(), *reinterpret_cast<VeldAggregate**>(slot), field.type->pointer());
                 else if (field.kind == VeldKind::object || field.kind == VeldKind::select)
-                    veld_reference(walk.object(), slot);
+                    veld_reference(walk.object(), *reinterpret_cast<void**>(slot));
             }
     }
 
