@@ -239,6 +239,7 @@ TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
 TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
     const std::string text = file(
         "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n#3=CC_DESIGN_APPROVAL($,());", ap203);
+    veld_on_message([](const VeldMessage&) {});  // comes from all threads
     std::atomic<int> sound{0};
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i)
