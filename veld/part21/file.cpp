@@ -3,48 +3,29 @@
 #include <cerrno>
 #include <filesystem>
 
-#if !defined(_WIN32)
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <sys/stat.h>
-#include <unistd.h>
-#endif
-
 namespace fs = std::filesystem;
 
 namespace p21 {
 
 Contents::Contents(const char* path) {
-#if !defined(_WIN32)
-    int file = open(path, O_RDONLY | O_CLOEXEC);
-    if (file < 0) return;
-    struct stat status;
-    if (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0) {
-        auto size = static_cast<std::size_t>(status.st_size);
-        void* mapped = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-        if (mapped != MAP_FAILED) {
-            madvise(mapped, size, MADV_SEQUENTIAL);
-            m_mapped = size;
-            m_text = {static_cast<char*>(mapped), static_cast<char*>(mapped) + size};
-            m_open = true;
-        }
+    std::FILE* file = std::fopen(path, "rb");
+    if (!file) return;
+    std::setvbuf(file, nullptr, _IONBF, 0);
+    std::error_code unknown;
+    std::uintmax_t expected = fs::file_size(path, unknown);
+    std::size_t size = 0, room = unknown ? 1 << 16 : static_cast<std::size_t>(expected) + 1;  // to see the end at once
+    for (;;) {
+        char* larger = static_cast<char*>(std::realloc(m_bytes.get(), room));
+        if (!larger) break;
+        (void)m_bytes.release();
+        m_bytes.reset(larger);
+        size += std::fread(larger + size, 1, room - size, file);
+        m_open = size < room && !std::ferror(file);
+        if (size < room) break;
+        room *= 2;
     }
-    close(file);
-    if (m_open) return;
-#endif
-    std::FILE* stream = std::fopen(path, "rb");
-    if (!stream) return;
-    char block[1 << 16];
-    while (std::size_t size = std::fread(block, 1, sizeof block, stream)) m_read.append(block, size);
-    m_open = !std::ferror(stream);
-    std::fclose(stream);
-    m_text = {m_read.data(), m_read.data() + m_read.size()};
-}
-
-Contents::~Contents() {
-#if !defined(_WIN32)
-    if (m_mapped) munmap(const_cast<char*>(m_text.begin), m_mapped);
-#endif
+    std::fclose(file);
+    m_text = {m_bytes.get(), m_bytes.get() + size};
 }
 
 static constexpr std::size_t buffer_size = std::size_t{1} << 18;

@@ -4,27 +4,28 @@
 #include <veld/part21/scan.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <string>
 
 namespace p21 {
 
-// A file's bytes in memory: mapped where that works, read where it doesn't.
+// A file's bytes in memory. They are read, not mapped: a disk or network that fails while a mapped file is looked at
+// ends the process.
 class Contents {
 public:
     explicit Contents(const char* path);
-    ~Contents();
-    Contents(const Contents&) = delete;
-    Contents& operator=(const Contents&) = delete;
 
     bool is_open() const { return m_open; }
     Span text() const { return m_text; }
 
 private:
+    struct Free {
+        void operator()(char* bytes) const { std::free(bytes); }
+    };
     bool m_open = false;
     Span m_text;
-    std::size_t m_mapped = 0;
-    std::string m_read;
+    std::unique_ptr<char, Free> m_bytes;
 };
 
 // Text on its way to a file. It grows beside the target and takes its place when complete.

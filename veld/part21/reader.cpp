@@ -4,6 +4,7 @@
 #include <veld/part21/text.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <new>
 
 using namespace p21;
@@ -11,10 +12,12 @@ using namespace p21;
 unsigned (*VeldP21Parser::set_schemas_fn)(VeldDesign* design, ListOfString* names) = nullptr;
 
 VeldDesign* VeldP21Parser::read(const char* path, VeldP21Report* report) {
+    errno = 0;
     Contents file(path);
+    const char* reason = errno ? std::strerror(errno) : "there is not enough memory";
     if (file.is_open()) return read(file.text().begin, file.text().size(), path, report);
     VeldP21Report own;
-    Messages(path, report ? * report = {} : own).error(0, nullptr, "The file can not be opened.");
+    Messages(path, report ? * report = {} : own).error(0, nullptr, "The file can not be read: %s.", reason);
     return nullptr;
 }
 
