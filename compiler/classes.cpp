@@ -108,7 +108,8 @@ void write_class(std::ostream& out, const Select& select) {
     for (const Type& member : select.members) add_header(headers, member);
     write_includes(out, headers);
 
-    out << "\nclass VELD_CLASS " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(MEKLIB_API, " << select.cpp() << ")\n"
+    out << "\nclass VELD_CLASS " << select.cpp() << " : public VeldUnion {\n    VELD_SELECT(MEKLIB_API, "
+        << select.cpp() << ")\n"
         << "public:\n";
     int position = 0;
     for (const Type& member : select.members) {

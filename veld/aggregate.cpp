@@ -35,9 +35,12 @@ VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
 
 unsigned VeldAggregate::recordSize() {
     switch (classType()->kind()) {
-        case VeldKind::values: return slotType(nullptr, 0)->size();
-        case VeldKind::enumerations: return sizeof(int);
-        default: return sizeof(void*);
+        case VeldKind::values:
+            return slotType(nullptr, 0)->size();
+        case VeldKind::enumerations:
+            return sizeof(int);
+        default:
+            return sizeof(void*);
     }
 }
 
@@ -191,9 +194,10 @@ unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
     resolve_pending();
     if (classType()->aggregate_kind() == VeldAggregateKind::set)
         return static_cast<VeldSet*>(this)->search(
-            &value, {sizeof value,
-                     [](const void* element) { return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3}; },
-                     [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
+            &value,
+            {sizeof value,
+             [](const void* element) { return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3}; },
+             [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
     void** elements = static_cast<void**>(m_data);
     for (unsigned i = 0; i < m_count; ++i)
         if (elements[i] == value) return i;

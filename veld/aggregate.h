@@ -61,9 +61,7 @@ protected:
     void put_enumerator(int value, unsigned index) noexcept;
 
     // Somebody has put something in: no longer provisional.
-    void filled() noexcept {
-        m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional);
-    }
+    void filled() noexcept { m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional); }
 
     // References still to be resolved are remembered by their place, so they are resolved before it changes.
     void resolve_pending() {

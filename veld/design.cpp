@@ -91,7 +91,8 @@ VeldDesign::~VeldDesign() {
     // The types outlive their dictionary.
     if (!m_state->domains.empty())
         for (VeldType* type : VeldType::all())
-            if (type->domain() && VeldDesignSection::of(type->domain()) == &m_state->section) type->note_domain(nullptr);
+            if (type->domain() && VeldDesignSection::of(type->domain()) == &m_state->section)
+                type->note_domain(nullptr);
     delete m_state->aliases;
     for (VeldDesign* schema : m_state->schemas) schema->release();
 }
@@ -359,7 +360,7 @@ struct VeldWalk::State {
     VeldChunk* chunk = nullptr;
     std::uint32_t* next = nullptr;  // one past the entry to come, going down
     VeldDesignSection::Store* store = nullptr;
-    std::vector<unsigned> parts;    // where the part asked for lies in an object of each type
+    std::vector<unsigned> parts;  // where the part asked for lies in an object of each type
     std::uint64_t wanted[8] = {};
 
     void want(const VeldType* type, const VeldType* base) {

@@ -66,8 +66,8 @@ struct VeldRecordType {
     static VeldType* make(VeldDomain* domain) {
         ListOfVeldAttribute* attributes = domain->typeAttributes();
         auto size = static_cast<unsigned>(sizeof(Record) + attributes->size() * sizeof(void*));
-        auto* pointer = new VeldTypePtr(lasting_copy(domain->name()), size, nullptr, create, nullptr,
-                                        veld_object_part<VeldObject>);
+        auto* pointer =
+            new VeldTypePtr(lasting_copy(domain->name()), size, nullptr, create, nullptr, veld_object_part<VeldObject>);
         VeldType* type = pointer->raw();
         type->superOffset(*pointer, veldtype_VeldObject, 0)
             ->superOffset(*pointer, veldtype_VeldStructure, 0)
@@ -122,7 +122,9 @@ unsigned VeldDictionary::findIndex(const char* key) {
     return place == m_index->places.end() ? veld_not_found : place->second;
 }
 
-const char* VeldDictionary::key(unsigned i) const { return i < m_index->keys.size() ? m_index->keys[i].c_str() : nullptr; }
+const char* VeldDictionary::key(unsigned i) const {
+    return i < m_index->keys.size() ? m_index->keys[i].c_str() : nullptr;
+}
 
 unsigned VeldDictionary::size() { return static_cast<unsigned>(m_index->keys.size()); }
 

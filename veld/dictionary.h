@@ -89,8 +89,8 @@ public:
     VeldDictionary();
     ~VeldDictionary() override;
 
-    void caseSensitive(char sensitive);      // before any entry is put; a new dictionary is sensitive
-    unsigned findIndex(const char* key);     // veld_not_found when it is absent
+    void caseSensitive(char sensitive);   // before any entry is put; a new dictionary is sensitive
+    unsigned findIndex(const char* key);  // veld_not_found when it is absent
     const char* key(unsigned i) const;
     unsigned size() override;
     using VeldObject::size;

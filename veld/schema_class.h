@@ -74,13 +74,13 @@ private:
 #define VELD_BAG(API, A, X) VELD_AGGREGATE_(API, A, X, Bag)
 #define VELD_ARRAY(API, A, X) VELD_AGGREGATE_(API, A, X, Array)
 
-#define VELD_AGGREGATE_(API, A, X, Kind)                                    \
-    class VELD_CLASS A : public VeldAggregateBase<A, X>::Kind {                    \
-        VELD_ALLOCATION(A)                                                  \
-        VELD_AGGREGATE_CONSTRUCTOR_(API, A)                                 \
-        API ~A() override;                                                  \
-        using veld_kind = Veld##Kind;                                       \
-        static VeldTypePtr& veld_element_type() { return veldtype_##X; }    \
+#define VELD_AGGREGATE_(API, A, X, Kind)                                 \
+    class VELD_CLASS A : public VeldAggregateBase<A, X>::Kind {          \
+        VELD_ALLOCATION(A)                                               \
+        VELD_AGGREGATE_CONSTRUCTOR_(API, A)                              \
+        API ~A() override;                                               \
+        using veld_kind = Veld##Kind;                                    \
+        static VeldTypePtr& veld_element_type() { return veldtype_##X; } \
     };
 
 template <class A, class X, bool is_enumeration = std::is_enum_v<X>> struct VeldAggregateBase {

@@ -43,7 +43,8 @@ void* take_pages(std::size_t size) {
     void* mapped = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (mapped == MAP_FAILED) return nullptr;
     char* begin = static_cast<char*>(mapped);
-    char* aligned = reinterpret_cast<char*>((reinterpret_cast<std::uintptr_t>(begin) + alignment - 1) & ~(alignment - 1));
+    char* aligned =
+        reinterpret_cast<char*>((reinterpret_cast<std::uintptr_t>(begin) + alignment - 1) & ~(alignment - 1));
     if (aligned != begin) munmap(begin, static_cast<std::size_t>(aligned - begin));
     char* end = begin + whole;
     if (aligned + size != end) munmap(aligned + size, static_cast<std::size_t>(end - aligned) - size);
@@ -160,7 +161,8 @@ void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::s
     old_size = (old_size + 7) & ~std::size_t{7};
     new_size = (new_size + 7) & ~std::size_t{7};
     if (!block) return allocate(new_size);
-    if (static_cast<char*>(block) + old_size == m_next && new_size - old_size <= static_cast<std::size_t>(m_limit - m_next)) {
+    if (static_cast<char*>(block) + old_size == m_next &&
+        new_size - old_size <= static_cast<std::size_t>(m_limit - m_next)) {
         m_next += new_size - old_size;
         return block;
     }
@@ -290,12 +292,17 @@ bool holds_text(VeldKind kind) { return kind == VeldKind::text || kind == VeldKi
 
 std::size_t number_size(VeldKind kind) {
     switch (kind) {
-        case VeldKind::real: return sizeof(double);
-        case VeldKind::single: return sizeof(float);
-        case VeldKind::integer: return sizeof(int);
+        case VeldKind::real:
+            return sizeof(double);
+        case VeldKind::single:
+            return sizeof(float);
+        case VeldKind::integer:
+            return sizeof(int);
         case VeldKind::boolean:
-        case VeldKind::logical: return sizeof(char);
-        default: return 0;
+        case VeldKind::logical:
+            return sizeof(char);
+        default:
+            return 0;
     }
 }
 
@@ -357,13 +364,12 @@ void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, cons
         return;
     }
     if (note)
-        VeldNotes::of(object).put(object, slot, {VeldNotes::Kind::text, VeldDesignSection::Store::of(object).text(text, length)});
+        VeldNotes::of(object).put(object, slot,
+                                  {VeldNotes::Kind::text, VeldDesignSection::Store::of(object).text(text, length)});
     else if (object->is_noted())
         veld_forget_note(object, slot);
 }
 
-void veld_note_zero(VeldObject* owner, void* slot) {
-    VeldNotes::of(owner).put(owner, slot, {VeldNotes::Kind::zero});
-}
+void veld_note_zero(VeldObject* owner, void* slot) { VeldNotes::of(owner).put(owner, slot, {VeldNotes::Kind::zero}); }
 
 void veld_forget_note(VeldObject* owner, void* slot) { VeldNotes::of(owner).forget(owner, slot); }

@@ -141,7 +141,7 @@ private:
     VeldChunk* m_first = nullptr;
     VeldDesignSection* m_section;
     std::size_t m_memory = 0;
-    std::size_t m_region = 0;     // size of the last region
+    std::size_t m_region = 0;       // size of the last region
     char* m_region_next = nullptr;  // its first unused chunk
     char* m_region_end = nullptr;
     Block* m_blocks = nullptr;
@@ -171,8 +171,8 @@ public:
 
     // Of the exchange file that the design came from.
     std::vector<VeldObject*> headers;
-    VeldAPContext* file_context = nullptr;            // the protocol chosen at reading
-    std::vector<std::uint64_t> missing_numbers;       // referred to, but no record has them; sorted
+    VeldAPContext* file_context = nullptr;       // the protocol chosen at reading
+    std::vector<std::uint64_t> missing_numbers;  // referred to, but no record has them; sorted
 
     // Of a schema: combined classes in order, those that come first when none fits exactly, and the names of
     // defined types with what stores their values.

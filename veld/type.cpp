@@ -19,8 +19,8 @@ constexpr unsigned most_types = 1u << 15;  // an object's entry in its chunk has
 
 }  // namespace
 
-VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldObject* prototype, VeldCreator creator,
-                         VeldTypeInit init, VeldAddress address)
+VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldObject* prototype, VeldCreator creator, VeldTypeInit init,
+                         VeldAddress address)
     : m_type(new VeldType(this, name, size)) {
     m_type->m_prototype = prototype;
     m_type->m_creator = creator;
@@ -88,7 +88,8 @@ VeldType* VeldType::super(VeldTypePtr& super) {
 }
 
 VeldType* VeldType::variable(VeldTypePtr& type, const char* name, void* slot) {
-    unsigned offset = slot ? static_cast<unsigned>(static_cast<char*>(slot) - static_cast<char*>(prototype_start())) : 0;
+    unsigned offset =
+        slot ? static_cast<unsigned>(static_cast<char*>(slot) - static_cast<char*>(prototype_start())) : 0;
     m_variables.push_back({name, &type, offset, false});
     return this;
 }

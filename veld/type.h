@@ -54,9 +54,9 @@ private:
 // element or an enumeration's item.
 struct VeldVariable {
     const char* name;
-    VeldTypePtr* type;         // null for an enumeration's item
-    unsigned offset;           // of the field in the declaring class; an item's value
-    bool optional;             // may be absent
+    VeldTypePtr* type;  // null for an enumeration's item
+    unsigned offset;    // of the field in the declaring class; an item's value
+    bool optional;      // may be absent
 };
 
 // One value of a record: the attributes of all ancestors and of the type itself, in the order in which
@@ -193,7 +193,7 @@ inline VeldType* VeldTypePtr::operator->() {
 inline const VeldVariable& VeldField::variable() const { return declared_by->variables()[index]; }
 
 // In a class: the descriptor of exactly this class, which a class derived from it doesn't have.
-#define VELD_TYPE(X)      \
+#define VELD_TYPE(X)     \
     using veld_self = X; \
     static VeldTypePtr& veld_type() { return veldtype_##X; }
 

@@ -63,9 +63,12 @@ void* VeldUnion::other_reference(VeldTypePtr& type) {
 
 double VeldUnion::other_number() {
     switch (member_kind(this, m_member)) {
-        case VeldKind::real: return m_value.real;
-        case VeldKind::integer: return m_value.integer;
-        default: return 0;
+        case VeldKind::real:
+            return m_value.real;
+        case VeldKind::integer:
+            return m_value.integer;
+        default:
+            return 0;
     }
 }
 

@@ -130,25 +130,24 @@ public:
 };
 
 // One class for each kind and element.
-#define VELD_VALUE_AGGREGATE(Class, Base, T, ElementType)                                             \
-    extern VELD_API VeldTypePtr veldtype_##Class;                                                     \
-    class VELD_API Class : public Base<Class, T> {                                                    \
-    public:                                                                                           \
-        explicit Class(unsigned capacity = 0) noexcept : Base<Class, T>(capacity) {}                  \
-        ~Class() override;                                                                            \
-        static void* operator new(std::size_t size) { return VeldObject::operator new(size); } \
-        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain)   \
-            noexcept {                                                                                \
-            return veld_new(size, section, domain, veldtype_##Class);                                 \
-        }                                                                                             \
-        VELD_TYPE(Class)                                                                              \
-        static VeldTypePtr& veld_element_type() { return ElementType; }                               \
+#define VELD_VALUE_AGGREGATE(Class, Base, T, ElementType)                                                      \
+    extern VELD_API VeldTypePtr veldtype_##Class;                                                              \
+    class VELD_API Class : public Base<Class, T> {                                                             \
+    public:                                                                                                    \
+        explicit Class(unsigned capacity = 0) noexcept : Base<Class, T>(capacity) {}                           \
+        ~Class() override;                                                                                     \
+        static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
+        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
+            return veld_new(size, section, domain, veldtype_##Class);                                          \
+        }                                                                                                      \
+        VELD_TYPE(Class)                                                                                       \
+        static VeldTypePtr& veld_element_type() { return ElementType; }                                        \
     };
 
-#define VELD_VALUE_AGGREGATES(Name, T, ElementType)                      \
-    VELD_VALUE_AGGREGATE(ListOf##Name, VeldValueListOf, T, ElementType)   \
-    VELD_VALUE_AGGREGATE(SetOf##Name, VeldValueSetOf, T, ElementType)     \
-    VELD_VALUE_AGGREGATE(BagOf##Name, VeldValueBagOf, T, ElementType)     \
+#define VELD_VALUE_AGGREGATES(Name, T, ElementType)                     \
+    VELD_VALUE_AGGREGATE(ListOf##Name, VeldValueListOf, T, ElementType) \
+    VELD_VALUE_AGGREGATE(SetOf##Name, VeldValueSetOf, T, ElementType)   \
+    VELD_VALUE_AGGREGATE(BagOf##Name, VeldValueBagOf, T, ElementType)   \
     VELD_VALUE_AGGREGATE(ArrayOf##Name, VeldValueArrayOf, T, ElementType)
 
 extern VELD_API VeldTypePtr veldtype_float;
@@ -160,19 +159,18 @@ VELD_VALUE_AGGREGATES(String, char*, veldtype_VeldSTR)
 VELD_VALUE_AGGREGATES(Boolean, char, veldtype_VeldBoolean)
 
 // Objects of any class.
-#define VELD_OBJECT_AGGREGATE(Class, Base, X)                                                         \
-    extern VELD_API VeldTypePtr veldtype_##Class;                                                     \
-    class VELD_API Class : public Base<Class, X> {                                                    \
-    public:                                                                                           \
-        explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {}                  \
-        ~Class() override;                                                                            \
-        static void* operator new(std::size_t size) { return VeldObject::operator new(size); } \
-        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain)   \
-            noexcept {                                                                                \
-            return veld_new(size, section, domain, veldtype_##Class);                                 \
-        }                                                                                             \
-        VELD_TYPE(Class)                                                                              \
-        static VeldTypePtr& veld_element_type() { return X::veld_type(); }                            \
+#define VELD_OBJECT_AGGREGATE(Class, Base, X)                                                                  \
+    extern VELD_API VeldTypePtr veldtype_##Class;                                                              \
+    class VELD_API Class : public Base<Class, X> {                                                             \
+    public:                                                                                                    \
+        explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {}                           \
+        ~Class() override;                                                                                     \
+        static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
+        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
+            return veld_new(size, section, domain, veldtype_##Class);                                          \
+        }                                                                                                      \
+        VELD_TYPE(Class)                                                                                       \
+        static VeldTypePtr& veld_element_type() { return X::veld_type(); }                                     \
     };
 
 VELD_OBJECT_AGGREGATE(ListOfVeldObject, VeldListOf, VeldObject)

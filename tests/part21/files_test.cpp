@@ -238,7 +238,8 @@ TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
 // Best run under the thread sanitizer.
 TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
     const std::string text = file(
-        "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n#3=CC_DESIGN_APPROVAL($,());", ap203);
+        "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n#3=CC_DESIGN_APPROVAL($,());",
+        ap203);
     veld_on_message([](const VeldMessage&) {});  // comes from all threads
     std::atomic<int> sound{0};
     std::vector<std::thread> threads;

@@ -183,7 +183,8 @@ TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
 
 TEST_F(Objects, NumbersCanBeOfAnySize) {
     auto* point = make<shp_point>();
-    for (std::uint64_t number : {std::uint64_t{1}, (std::uint64_t{1} << 48) - 2, (std::uint64_t{1} << 48) - 1, ~std::uint64_t{0}}) {
+    for (std::uint64_t number :
+         {std::uint64_t{1}, (std::uint64_t{1} << 48) - 2, (std::uint64_t{1} << 48) - 1, ~std::uint64_t{0}}) {
         point->p21_id(number);
         EXPECT_EQ(point->p21_id(), number);
         EXPECT_EQ(design->findObject(number), static_cast<VeldObject*>(point));
@@ -194,7 +195,9 @@ TEST_F(Objects, NumbersCanBeOfAnySize) {
 // Takes an object along when it goes.
 class Counter : public VeldManager {
 public:
-    explicit Counter(int& alive, VeldObject* companion = nullptr) : m_alive(alive), m_companion(companion) { ++m_alive; }
+    explicit Counter(int& alive, VeldObject* companion = nullptr) : m_alive(alive), m_companion(companion) {
+        ++m_alive;
+    }
     ~Counter() override {
         --m_alive;
         veld_delete(m_companion);
