@@ -171,20 +171,27 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
     for (unsigned i = first; i < end; ++i) std::free(static_cast<char**>(m_data)[i]);
 }
 
-void VeldAggregate::insert_pointer(void* value, unsigned index) noexcept {
+void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
+
+void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
     if (index > m_count) index = m_count;
     if (open_gap(index, sizeof(void*))) static_cast<void**>(m_data)[index] = value;
 }
 
-void VeldAggregate::put_pointer(void* value, unsigned index) noexcept {
+void VeldAggregate::_insert(int value, unsigned index) {
+    if (index > m_count) index = m_count;
+    if (open_gap(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
+}
+
+void VeldAggregate::_put(void* value, VeldTypePtr&, unsigned index) {
     if (reach(index)) static_cast<void**>(m_data)[index] = value;
 }
 
-void VeldAggregate::put_enumerator(int value, unsigned index) noexcept {
+void VeldAggregate::_put(int value, unsigned index) {
     if (reach(index)) static_cast<int*>(m_data)[index] = value;
 }
 
-void VeldAggregate::_add(void* value, VeldTypePtr&) { insert_pointer(value, m_count); }
+void VeldAggregate::_add(void* value, VeldTypePtr& type) { _insert(value, type, m_count); }
 
 void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
     if (_find(value, type) == veld_not_found) _add(value, type);
@@ -209,9 +216,7 @@ void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     if (i != veld_not_found) close_gap(i, sizeof(void*));
 }
 
-void VeldAggregate::_add(int value) {
-    if (open_gap(m_count, sizeof(int))) static_cast<int*>(m_data)[m_count - 1] = value;
-}
+void VeldAggregate::_add(int value) { _insert(value, m_count); }
 
 void VeldAggregate::_addIfAbsent(int value) {
     if (_find(value) == veld_not_found) _add(value);
@@ -274,24 +279,4 @@ unsigned VeldSet::search(const void* element, const Comparison& comparison) {
         if (!found) return veld_not_found;
         if (comparison.same(at(found - 1), element)) return found - 1;
     }
-}
-
-void VeldPtrList::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(void*)); }
-void VeldPtrSet::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(void*)); }
-void VeldPtrBag::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(void*)); }
-void VeldPtrArray::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(void*)); }
-void VeldEnumList::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(int)); }
-void VeldEnumSet::_allocateElements(unsigned capacity) { reserve(capacity, sizeof(int)); }
-
-void VeldPtrList::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
-void VeldPtrBag::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
-void VeldPtrArray::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
-void VeldPtrSet::_put(void* value, VeldTypePtr&, unsigned index) { put_pointer(value, index); }
-void VeldPtrList::_insert(void* value, VeldTypePtr&, unsigned index) { insert_pointer(value, index); }
-void VeldEnumList::_put(int value, unsigned index) { put_enumerator(value, index); }
-void VeldEnumSet::_put(int value, unsigned index) { put_enumerator(value, index); }
-
-void VeldEnumList::_insert(int value, unsigned index) {
-    if (index > m_count) index = m_count;
-    if (open_gap(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
 }

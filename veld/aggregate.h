@@ -35,17 +35,21 @@ public:
     void _addIfAbsent(void* value, VeldTypePtr& type);
     unsigned _find(const void* value, VeldTypePtr& type);
     void _remove(const void* value, VeldTypePtr& type);
+    void _put(void* value, VeldTypePtr& type, unsigned index);     // past the end: fills up to it
+    void _insert(void* value, VeldTypePtr& type, unsigned index);  // past the end: at the end
     // Elements that are enumeration values.
     void _add(int value);
     void _addIfAbsent(int value);
     unsigned _find(int value);
     void _remove(int value);
+    void _put(int value, unsigned index);
+    void _insert(int value, unsigned index);
 
     // Resolves the marked element in the slot; 0 when it cannot.
     char _resolveExternal(void* slot, VeldAttribute* attribute, unsigned index);
 
 protected:
-    virtual void _allocateElements(unsigned capacity) = 0;
+    virtual void _allocateElements(unsigned capacity);
 
     // Storage for the elements, which keeps what is there. False when there is no memory.
     bool reserve(unsigned capacity, unsigned element_size) noexcept;
@@ -56,9 +60,6 @@ protected:
     void drop_texts(unsigned first, unsigned end) noexcept;
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
-    void insert_pointer(void* value, unsigned index) noexcept;
-    void put_pointer(void* value, unsigned index) noexcept;
-    void put_enumerator(int value, unsigned index) noexcept;
 
     // Somebody has put something in: no longer provisional.
     void filled() noexcept { m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional); }
@@ -124,72 +125,48 @@ public:
     VELD_TYPE(VeldArray)
 };
 
+// Elements that are pointers, and elements that are enumeration values.
+
 class VELD_API VeldPtrList : public VeldList {
 public:
     using VeldList::VeldList;
-    VeldTypePtr& classType() override;
-    void _put(void* value, VeldTypePtr& type, unsigned index);
-    void _insert(void* value, VeldTypePtr& type, unsigned index);
+    VeldTypePtr& classType() override { return veldtype_VeldPtrList; }
     VELD_TYPE(VeldPtrList)
-
-protected:
-    void _allocateElements(unsigned capacity) override;
 };
 
 class VELD_API VeldPtrSet : public VeldSet {
 public:
     using VeldSet::VeldSet;
-    VeldTypePtr& classType() override;
-    void _put(void* value, VeldTypePtr& type, unsigned index);
+    VeldTypePtr& classType() override { return veldtype_VeldPtrSet; }
     VELD_TYPE(VeldPtrSet)
-
-protected:
-    void _allocateElements(unsigned capacity) override;
 };
 
 class VELD_API VeldPtrBag : public VeldBag {
 public:
     using VeldBag::VeldBag;
-    VeldTypePtr& classType() override;
-    void _put(void* value, VeldTypePtr& type, unsigned index);
+    VeldTypePtr& classType() override { return veldtype_VeldPtrBag; }
     VELD_TYPE(VeldPtrBag)
-
-protected:
-    void _allocateElements(unsigned capacity) override;
 };
 
 class VELD_API VeldPtrArray : public VeldArray {
 public:
     using VeldArray::VeldArray;
-    VeldTypePtr& classType() override;
-    void _put(void* value, VeldTypePtr& type, unsigned index);
+    VeldTypePtr& classType() override { return veldtype_VeldPtrArray; }
     VELD_TYPE(VeldPtrArray)
-
-protected:
-    void _allocateElements(unsigned capacity) override;
 };
 
 class VELD_API VeldEnumList : public VeldList {
 public:
     using VeldList::VeldList;
-    VeldTypePtr& classType() override;
-    void _put(int value, unsigned index);
-    void _insert(int value, unsigned index);
+    VeldTypePtr& classType() override { return veldtype_VeldEnumList; }
     VELD_TYPE(VeldEnumList)
-
-protected:
-    void _allocateElements(unsigned capacity) override;
 };
 
 class VELD_API VeldEnumSet : public VeldSet {
 public:
     using VeldSet::VeldSet;
-    VeldTypePtr& classType() override;
-    void _put(int value, unsigned index);
+    VeldTypePtr& classType() override { return veldtype_VeldEnumSet; }
     VELD_TYPE(VeldEnumSet)
-
-protected:
-    void _allocateElements(unsigned capacity) override;
 };
 
 // The typed members of an aggregate class over objects: Self is the class, X the element's class, Base one of the

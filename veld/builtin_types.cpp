@@ -106,13 +106,6 @@ VeldTypePtr veldtype_VeldEnumList("VeldEnumList", sizeof(VeldEnumList),
 VeldTypePtr veldtype_VeldEnumSet("VeldEnumSet", sizeof(VeldEnumSet), Builtin::base<Kind::enumerations, Aggregate::set>,
                                  nullptr);
 
-VeldTypePtr& VeldPtrList::classType() { return veldtype_VeldPtrList; }
-VeldTypePtr& VeldPtrSet::classType() { return veldtype_VeldPtrSet; }
-VeldTypePtr& VeldPtrBag::classType() { return veldtype_VeldPtrBag; }
-VeldTypePtr& VeldPtrArray::classType() { return veldtype_VeldPtrArray; }
-VeldTypePtr& VeldEnumList::classType() { return veldtype_VeldEnumList; }
-VeldTypePtr& VeldEnumSet::classType() { return veldtype_VeldEnumSet; }
-
 #define BUILTIN_CLASS(Class, creator, init)                                                       \
     static Class prototype_##Class;                                                               \
     VeldTypePtr veldtype_##Class(#Class, sizeof(Class), &prototype_##Class, creator<Class>, init, \

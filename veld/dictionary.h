@@ -21,11 +21,7 @@ public:
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return veldtype_VeldAttribute; }
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
-    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
-        return veld_new(size, section, domain, veldtype_VeldAttribute);
-    }
-    VELD_TYPE(VeldAttribute)
+    VELD_ALLOCATION(VeldAttribute)
 
 private:
     friend struct VeldBuiltinTypes;
@@ -35,7 +31,7 @@ private:
     unsigned m_variable = 0;
 };
 
-VELD_OBJECT_AGGREGATE(ListOfVeldAttribute, VeldListOf, VeldAttribute)
+VELD_RUNTIME_AGGREGATE(ListOfVeldAttribute, VeldListOf, VeldAttribute, veldtype_VeldAttribute)
 
 class VELD_API VeldDomain : public VeldStructure {
 public:
@@ -65,11 +61,7 @@ public:
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return veldtype_VeldDomain; }
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
-    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {
-        return veld_new(size, section, domain, veldtype_VeldDomain);
-    }
-    VELD_TYPE(VeldDomain)
+    VELD_ALLOCATION(VeldDomain)
 
 private:
     friend struct VeldBuiltinTypes;
@@ -81,7 +73,7 @@ private:
     VeldType* m_type = nullptr;
 };
 
-VELD_OBJECT_AGGREGATE(ListOfVeldDomain, VeldListOf, VeldDomain)
+VELD_RUNTIME_AGGREGATE(ListOfVeldDomain, VeldListOf, VeldDomain, veldtype_VeldDomain)
 
 // Finds the position of a key.
 class VELD_API VeldDictionary : public VeldObject {

@@ -117,6 +117,15 @@ public:
     VELD_TYPE(VeldStructure)
 };
 
+// In a class that has a descriptor: new X on the heap, new (section, domain) X in a design.
+#define VELD_ALLOCATION(X)                                                                                 \
+public:                                                                                                    \
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
+        return veld_new(size, section, domain, veldtype_##X);                                              \
+    }                                                                                                      \
+    VELD_TYPE(X)
+
 // An extension that a client attaches to an object.
 class VELD_API VeldManager {
 public:

@@ -23,14 +23,6 @@
 
 template <class... T> struct VeldTypes {};
 
-#define VELD_ALLOCATION(X)                                                                                 \
-public:                                                                                                    \
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
-    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
-        return veld_new(size, section, domain, veldtype_##X);                                              \
-    }                                                                                                      \
-    VELD_TYPE(X)
-
 // The table of a class's virtual functions must be the library's own: a plug-in that has made objects may be unloaded
 // before their design is closed. On Windows the table belongs to where the constructor is compiled, elsewhere to where
 // the destructor is.

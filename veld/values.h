@@ -11,7 +11,7 @@ template <class Self, class T, class Base> class VeldValuesOf : public Base {
 public:
     using Value = std::conditional_t<std::is_pointer_v<T>, const char*, T>;
 
-    explicit VeldValuesOf(unsigned capacity = 0) noexcept : Base(0) { _allocateElements(capacity); }
+    explicit VeldValuesOf(unsigned capacity = 0) noexcept : Base(0) { Base::reserve(capacity, sizeof(T)); }
 
     Self* put(Value value, unsigned index) {
         if (Base::reach(index)) write(index, value);
@@ -54,7 +54,6 @@ public:
 
 protected:
     Self* self() { return static_cast<Self*>(this); }
-    void _allocateElements(unsigned capacity) override { Base::reserve(capacity, sizeof(T)); }
     void insert_value(Value value, unsigned index) {
         if (index > Base::m_count) index = Base::m_count;
         if (index == Base::m_count && index < Base::m_capacity) {
@@ -129,26 +128,21 @@ public:
     using VeldValuesOf<Self, T, VeldArray>::VeldValuesOf;
 };
 
-// One class for each kind and element.
-#define VELD_VALUE_AGGREGATE(Class, Base, T, ElementType)                                                      \
-    extern VELD_API VeldTypePtr veldtype_##Class;                                                              \
-    class VELD_API Class : public Base<Class, T> {                                                             \
-    public:                                                                                                    \
-        explicit Class(unsigned capacity = 0) noexcept : Base<Class, T>(capacity) {}                           \
-        ~Class() override;                                                                                     \
-        static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
-        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
-            return veld_new(size, section, domain, veldtype_##Class);                                          \
-        }                                                                                                      \
-        VELD_TYPE(Class)                                                                                       \
-        static VeldTypePtr& veld_element_type() { return ElementType; }                                        \
+#define VELD_RUNTIME_AGGREGATE(Class, Base, X, ElementType)                          \
+    extern VELD_API VeldTypePtr veldtype_##Class;                                    \
+    class VELD_API Class : public Base<Class, X> {                                   \
+        VELD_ALLOCATION(Class)                                                       \
+        explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {} \
+        ~Class() override;                                                           \
+        static VeldTypePtr& veld_element_type() { return ElementType; }              \
     };
 
-#define VELD_VALUE_AGGREGATES(Name, T, ElementType)                     \
-    VELD_VALUE_AGGREGATE(ListOf##Name, VeldValueListOf, T, ElementType) \
-    VELD_VALUE_AGGREGATE(SetOf##Name, VeldValueSetOf, T, ElementType)   \
-    VELD_VALUE_AGGREGATE(BagOf##Name, VeldValueBagOf, T, ElementType)   \
-    VELD_VALUE_AGGREGATE(ArrayOf##Name, VeldValueArrayOf, T, ElementType)
+// One class for each kind and element.
+#define VELD_VALUE_AGGREGATES(Name, T, ElementType)                       \
+    VELD_RUNTIME_AGGREGATE(ListOf##Name, VeldValueListOf, T, ElementType) \
+    VELD_RUNTIME_AGGREGATE(SetOf##Name, VeldValueSetOf, T, ElementType)   \
+    VELD_RUNTIME_AGGREGATE(BagOf##Name, VeldValueBagOf, T, ElementType)   \
+    VELD_RUNTIME_AGGREGATE(ArrayOf##Name, VeldValueArrayOf, T, ElementType)
 
 extern VELD_API VeldTypePtr veldtype_float;
 
@@ -159,21 +153,7 @@ VELD_VALUE_AGGREGATES(String, char*, veldtype_VeldSTR)
 VELD_VALUE_AGGREGATES(Boolean, char, veldtype_VeldBoolean)
 
 // Objects of any class.
-#define VELD_OBJECT_AGGREGATE(Class, Base, X)                                                                  \
-    extern VELD_API VeldTypePtr veldtype_##Class;                                                              \
-    class VELD_API Class : public Base<Class, X> {                                                             \
-    public:                                                                                                    \
-        explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {}                           \
-        ~Class() override;                                                                                     \
-        static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
-        static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
-            return veld_new(size, section, domain, veldtype_##Class);                                          \
-        }                                                                                                      \
-        VELD_TYPE(Class)                                                                                       \
-        static VeldTypePtr& veld_element_type() { return X::veld_type(); }                                     \
-    };
-
-VELD_OBJECT_AGGREGATE(ListOfVeldObject, VeldListOf, VeldObject)
-VELD_OBJECT_AGGREGATE(SetOfVeldObject, VeldSetOf, VeldObject)
-VELD_OBJECT_AGGREGATE(BagOfVeldObject, VeldBagOf, VeldObject)
-VELD_OBJECT_AGGREGATE(ArrayOfVeldObject, VeldArrayOf, VeldObject)
+VELD_RUNTIME_AGGREGATE(ListOfVeldObject, VeldListOf, VeldObject, veldtype_VeldObject)
+VELD_RUNTIME_AGGREGATE(SetOfVeldObject, VeldSetOf, VeldObject, veldtype_VeldObject)
+VELD_RUNTIME_AGGREGATE(BagOfVeldObject, VeldBagOf, VeldObject, veldtype_VeldObject)
+VELD_RUNTIME_AGGREGATE(ArrayOfVeldObject, VeldArrayOf, VeldObject, veldtype_VeldObject)
