@@ -78,6 +78,9 @@ const char* VeldP21Reader::read_values(const char* p, const std::vector<Field>& 
         }
         ++read;
     }
+    static constexpr char absent[] = "$";
+    for (std::size_t i = read; i < count; ++i)
+        if (!fields[first + i].untouched) keep_field(fields[first + i], absent, absent + 1);
     if (*p != ')') {
         m_messages.report().lossy = true;
         m_messages.error(m_number, start, "The record of %s is broken off.", m_class->type->name());
