@@ -52,7 +52,6 @@ public:
     // The place of an object in a design stays empty until its section closes, so that whatever still refers to it
     // reads null. An object made with plain new goes back to the heap: nothing may refer to it any more.
     static void operator delete(void* start, std::size_t size) noexcept;
-    static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}
 
     void modified() noexcept { m_flags |= flag_modified; }
     bool is_modified() const noexcept { return m_flags & flag_modified; }
@@ -124,6 +123,10 @@ public:                                                                         
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
         return veld_new(size, section, domain, veldtype_##X);                                              \
     }                                                                                                      \
+    static void operator delete(void* start, std::size_t size) noexcept {                                  \
+        VeldObject::operator delete(start, size);                                                          \
+    }                                                                                                      \
+    static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}                        \
     VELD_TYPE(X)
 
 // An extension that a client attaches to an object.
