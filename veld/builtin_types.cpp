@@ -112,6 +112,7 @@ VeldTypePtr veldtype_VeldEnumSet("VeldEnumSet", sizeof(VeldEnumSet), Builtin::ba
                                  veld_object_part<Class>);
 
 #define VALUE_CLASS(Class)                                                   \
+    Class::Class(unsigned capacity) noexcept : veld_base(capacity) {}        \
     Class::~Class() {                                                        \
         if (std::is_same_v<decltype(get(0)), char*>) drop_texts(0, m_count); \
     }                                                                        \
@@ -128,8 +129,9 @@ VALUE_CLASSES(Float)
 VALUE_CLASSES(String)
 VALUE_CLASSES(Boolean)
 
-#define OBJECT_CLASS(Class) \
-    Class::~Class() {}      \
+#define OBJECT_CLASS(Class)                                           \
+    Class::Class(unsigned capacity) noexcept : veld_base(capacity) {} \
+    Class::~Class() {}                                                \
     BUILTIN_CLASS(Class, veld_create_aggregate, Builtin::objects<Class>)
 
 OBJECT_CLASS(ListOfVeldObject)

@@ -5,6 +5,8 @@
 
 #include <unordered_map>
 
+VeldAttribute::VeldAttribute() noexcept = default;
+
 void VeldAttribute::bind(VeldType* owner, unsigned variable) {
     m_owner = owner;
     m_variable = variable;
@@ -16,6 +18,7 @@ VeldDomain* VeldAttribute::domain() {
     return m_owner->variables()[m_variable].type->operator->()->acquireDomain();
 }
 
+VeldDomain::VeldDomain() noexcept = default;
 VeldDomain::VeldDomain(VeldType* type) : m_name(const_cast<char*>(type->name())), m_type(type) {}
 
 ListOfVeldAttribute* VeldDomain::typeAttributes() {
@@ -133,6 +136,8 @@ unsigned VeldDictionary::index_for(const char* key) {
     if (added) m_index->keys.emplace_back(key);
     return place->second;
 }
+
+DictionaryOfString::DictionaryOfString() = default;
 
 void DictionaryOfString::put(const char* key, const char* value) {
     if (key) m_values.put(value, index_for(key));

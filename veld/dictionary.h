@@ -9,7 +9,7 @@
 
 class VELD_API VeldAttribute : public VeldStructure {
 public:
-    VeldAttribute() noexcept = default;
+    VeldAttribute() noexcept;
 
     const char* name() const { return m_name; }
     VeldDomain* domain();
@@ -35,7 +35,7 @@ VELD_RUNTIME_AGGREGATE(ListOfVeldAttribute, VeldListOf, VeldAttribute, veldtype_
 
 class VELD_API VeldDomain : public VeldStructure {
 public:
-    VeldDomain() noexcept = default;
+    VeldDomain() noexcept;
     explicit VeldDomain(VeldType* type);
 
     const char* name() const { return m_name; }
@@ -98,6 +98,7 @@ private:
 
 class VELD_API DictionaryOfString : public VeldDictionary {
 public:
+    DictionaryOfString();
     void put(const char* key, const char* value);  // keeps copies of both
     ListOfString* listOfValues() { return &m_values; }
     const char* get(const char* key) { return m_values.get(findIndex(key)); }

@@ -128,13 +128,15 @@ public:
     using VeldValuesOf<Self, T, VeldArray>::VeldValuesOf;
 };
 
-#define VELD_RUNTIME_AGGREGATE(Class, Base, X, ElementType)                          \
-    extern VELD_API VeldTypePtr veldtype_##Class;                                    \
-    class VELD_API Class : public Base<Class, X> {                                   \
-        VELD_ALLOCATION(Class)                                                       \
-        explicit Class(unsigned capacity = 0) noexcept : Base<Class, X>(capacity) {} \
-        ~Class() override;                                                           \
-        static VeldTypePtr& veld_element_type() { return ElementType; }              \
+// Constructors of classes whose objects live in designs are not inline: see VELD_CONSTRUCTOR_.
+#define VELD_RUNTIME_AGGREGATE(Class, Base, X, ElementType)             \
+    extern VELD_API VeldTypePtr veldtype_##Class;                       \
+    class VELD_API Class : public Base<Class, X> {                      \
+        VELD_ALLOCATION(Class)                                          \
+        explicit Class(unsigned capacity = 0) noexcept;                 \
+        ~Class() override;                                              \
+        using veld_base = Base<Class, X>;                               \
+        static VeldTypePtr& veld_element_type() { return ElementType; } \
     };
 
 // One class for each kind and element.
