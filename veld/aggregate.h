@@ -29,6 +29,11 @@ public:
     void put_text(unsigned i, const char* text);
     unsigned capacity() const noexcept { return m_capacity; }
     bool is_provisional() const noexcept { return m_flags & flag_provisional; }
+    // A getter made it for a slot that held this.
+    void make_provisional(void* held) noexcept {
+        m_flags |= flag_provisional;
+        m_data = held;
+    }
 
     // Elements that are pointers.
     void _add(void* value, VeldTypePtr& type);
@@ -81,7 +86,6 @@ private:
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
     friend class VeldNotes;
-    friend void* veld_make_aggregate(VeldObject*, void*, VeldTypePtr&);
 };
 
 class VELD_API VeldList : public VeldAggregate {

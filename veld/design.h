@@ -51,7 +51,6 @@ public:
 
 private:
     friend class VeldDesign;
-    friend void* veld_new(std::size_t, VeldDesignSection*, VeldDomain*, VeldTypePtr&) noexcept;
     explicit VeldDesignSection(VeldDesign* design);
     // Holds what belongs to no design. It lives as long as the process.
     static VeldDesignSection& process();
@@ -115,6 +114,10 @@ struct VeldOIDPrefix {
 
 class VELD_API VeldDesignIndex {
 public:
+    VeldDesignIndex() = default;
+    VeldDesignIndex(const VeldDesignIndex&) = delete;  // Windows exports what there is, and this could not be made
+    VeldDesignIndex& operator=(const VeldDesignIndex&) = delete;
+
     const VeldOIDPrefix* findPrefix(const VeldOIDPrefix* prefix) const;
     const VeldOIDPrefix* addPrefix(const VeldOIDPrefix* prefix);
 

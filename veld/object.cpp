@@ -230,11 +230,7 @@ void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type) {
     const VeldRemnant* remnant = held ? VeldRemnant::at(held) : nullptr;
     VeldObject* made = type->creator()(owner->design_section(), nullptr, 0);
     owner->modified();
-    if (made) {
-        auto* aggregate = static_cast<VeldAggregate*>(made);
-        aggregate->m_flags |= VeldObject::flag_provisional;
-        aggregate->m_data = const_cast<VeldRemnant*>(remnant);
-    }
+    if (made) static_cast<VeldAggregate*>(made)->make_provisional(const_cast<VeldRemnant*>(remnant));
     held = made;
     return made;
 }

@@ -27,8 +27,6 @@ private:
 // storage is process-wide and never given back.
 VELD_API void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain* domain, VeldTypePtr& type) noexcept;
 
-VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type);
-
 class VELD_API VeldObject {
 public:
     VeldObject() noexcept : m_number(0), m_flags(0) {}
@@ -100,7 +98,6 @@ protected:
 private:
     friend class VeldAggregate;
     friend class VeldNotes;
-    friend VELD_API void* veld_make_aggregate(VeldObject*, void*, VeldTypePtr&);
     static constexpr std::uint64_t large_number = (std::uint64_t{1} << 48) - 1;  // too large for here: noted
     std::uint64_t noted_number() const noexcept;
 

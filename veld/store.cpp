@@ -223,7 +223,7 @@ void veld_report_no_memory() noexcept {
 }
 
 void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
-    VeldDesignSection::Store& store = (section ? section : &VeldDesignSection::process())->store();
+    VeldDesignSection::Store& store = section ? section->store() : VeldDesignSection::Store::of(nullptr);
     VeldType* of = type.operator->();
     if (of->kind() != VeldKind::object) return store.allocate(size);
     if (size != of->size()) {
