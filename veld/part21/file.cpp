@@ -1,14 +1,32 @@
 #include <veld/part21/file.h>
 
 #include <cerrno>
-#include <filesystem>
 
 namespace fs = std::filesystem;
 
 namespace p21 {
 
-Contents::Contents(const char* path) {
-    std::FILE* file = std::fopen(path, "rb");
+// Windows has names with letters that no narrow text can hold, so there a path stays what it is.
+
+static fs::path path_of(const char* name) {
+    try {
+        return name ? name : "";
+    } catch (const std::system_error&) {
+        return {};  // it means nothing there
+    }
+}
+
+static std::FILE* open(const fs::path& path, const char* mode) {
+#if defined(_WIN32)
+    return _wfopen(path.c_str(), fs::path(mode).c_str());
+#else
+    return std::fopen(path.c_str(), mode);
+#endif
+}
+
+Contents::Contents(const char* name) {
+    fs::path path = path_of(name);
+    std::FILE* file = open(path, "rb");
     if (!file) return;
     std::setvbuf(file, nullptr, _IONBF, 0);
     std::error_code unknown;
@@ -30,23 +48,24 @@ Contents::Contents(const char* path) {
 
 static constexpr std::size_t buffer_size = std::size_t{1} << 18;
 
-Output::Output(const char* path) : m_path(path), m_buffer(new char[buffer_size]) {
+Output::Output(const char* path) : m_path(path_of(path)), m_buffer(new char[buffer_size]) {
     m_next = m_buffer.get();
     m_end = m_next + buffer_size;
     std::error_code ignored;
-    fs::path target = fs::weakly_canonical(path, ignored);
-    if (!ignored && !target.empty()) m_path = target.string();
+    fs::path target = fs::weakly_canonical(m_path, ignored);
+    if (!ignored && !target.empty()) m_path = target;
     fs::file_status status = fs::status(m_path, ignored);
     if (fs::is_directory(status)) {
         m_problem = "it is a folder";
         return;
     }
     if (fs::exists(status) && !fs::is_regular_file(status)) {
-        m_file = std::fopen(m_path.c_str(), "wb");
+        m_file = open(m_path, "wb");
     } else {
         for (int i = 0; i < 100 && !m_file; ++i) {
-            m_temporary = m_path + ".part" + (i ? std::to_string(i) : "");
-            m_file = std::fopen(m_temporary.c_str(), "wbx");
+            m_temporary = m_path;
+            m_temporary += ".part" + (i ? std::to_string(i) : "");
+            m_file = open(m_temporary, "wbx");
             if (!m_file && errno != EEXIST) break;
         }
         if (m_file && fs::exists(status)) fs::permissions(m_temporary, status.permissions(), ignored);

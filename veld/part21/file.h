@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -71,8 +72,8 @@ private:
     void put_long(const char* text, std::size_t size);
     void fail(const char* what);
 
-    std::string m_path;       // the target itself, where the given path is a link to it
-    std::string m_temporary;  // empty: written directly, as to a device
+    std::filesystem::path m_path;       // the target itself, where the given path is a link to it
+    std::filesystem::path m_temporary;  // empty: written directly, as to a device
     std::FILE* m_file = nullptr;
     std::string m_problem;
     std::unique_ptr<char[]> m_buffer;

@@ -318,7 +318,7 @@ void VeldP21Emitter::write_header() {
         write_header(name);
     } else {
         m_output.put("FILE_NAME(");
-        write_text(std::filesystem::path(m_path).filename().string().c_str());
+        write_text(std::filesystem::path(m_path).filename().u8string().c_str());
         m_output.put(",");
         write_text(time_stamp().c_str());
         m_output.put(",(''),(''),'veld','','');\n");
