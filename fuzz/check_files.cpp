@@ -14,7 +14,7 @@ static void check(const std::filesystem::path& path) {
         for (const auto& entry : std::filesystem::directory_iterator(path)) check(entry.path());
         return;
     }
-    std::puts(path.c_str());
+    std::puts(path.string().c_str());
     std::ifstream file(path, std::ios::binary);
     std::string text{std::istreambuf_iterator<char>(file), {}};
     LLVMFuzzerTestOneInput(reinterpret_cast<const unsigned char*>(text.data()), text.size());

@@ -3,13 +3,12 @@
 
 #include <meklib/meklib.h>
 
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <random>
 
 static void look_at_all(VeldDesign* design) {
     for (VeldWalk walk(design, nullptr); walk.next();)
@@ -20,7 +19,8 @@ static void look_at_all(VeldDesign* design) {
 }
 
 static std::string written(VeldDesign* design) {
-    static const std::string path = std::filesystem::temp_directory_path() / ("part21-" + std::to_string(getpid()));
+    static const std::string path =
+        (std::filesystem::temp_directory_path() / ("part21-" + std::to_string(std::random_device()()))).string();
     if (!VeldP21Writer::write(design, path.c_str())) std::abort();
     std::ifstream file(path, std::ios::binary);
     std::string text{std::istreambuf_iterator<char>(file), {}};
