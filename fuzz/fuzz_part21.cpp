@@ -24,6 +24,7 @@ static std::string written(VeldDesign* design) {
     if (!VeldP21Writer::write(design, path.c_str())) std::abort();
     std::ifstream file(path, std::ios::binary);
     std::string text{std::istreambuf_iterator<char>(file), {}};
+    file.close();
     std::filesystem::remove(path);
     // The writer makes up a FILE_NAME where there was none, and the time is never the same.
     if (std::size_t line = text.find("\nFILE_NAME("); !design->header("file_name") && line != std::string::npos)

@@ -81,7 +81,9 @@ Output::Output(const char* path) : m_path(path_of(path)), m_buffer(new char[buff
 Output::~Output() {
     if (m_file) std::fclose(m_file);
     std::error_code ignored;
-    if (!m_temporary.empty()) fs::remove(m_temporary, ignored);
+    if (m_temporary.empty()) return;
+    fs::permissions(m_temporary, fs::perms::owner_write, fs::perm_options::add, ignored);  // else Windows keeps it
+    fs::remove(m_temporary, ignored);
 }
 
 void Output::fail(const char* what) {

@@ -88,8 +88,8 @@ const char* VeldP21Reader::read_values(const char* p, const std::vector<Field>& 
     }
     if (read != count) {
         m_messages.report().lossy |= read > count;
-        m_messages.error(m_number, start, "The record of %s has %zu values where the schema has %zu; %s.",
-                         m_class->type->name(), read, count,
+        m_messages.error(m_number, start, "The record of %s has %u values where the schema has %u; %s.",
+                         m_class->type->name(), static_cast<unsigned>(read), static_cast<unsigned>(count),
                          read > count ? "the last ones were left out" : "the last ones are absent");
     }
     return skip(p + 1);
