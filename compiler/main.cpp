@@ -6,6 +6,7 @@
 #include "classes.h"
 #include "dictionary.h"
 
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>

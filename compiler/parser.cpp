@@ -2,6 +2,7 @@
 // explicit and redeclared attributes. Rules, functions and derived attributes have no place in the library.
 #include "parser.h"
 
+#include <algorithm>
 #include <cctype>
 #include <fstream>
 #include <iterator>

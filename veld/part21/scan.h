@@ -7,7 +7,8 @@
 #include <cstdint>
 #include <cstring>
 
-#if defined(__SSE2__)
+#if defined(__SSE2__) || defined(_M_X64)
+#define P21_SSE2
 #include <emmintrin.h>
 #endif
 
@@ -44,14 +45,18 @@ inline const char* skip(const char* p, const char* end) { return is_blank(*p) ||
 
 // The next semicolon, quote, slash or line break.
 inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
-#if defined(__SSE2__)
+#if defined(P21_SSE2)
     const __m128i semicolon = _mm_set1_epi8(';'), quote = _mm_set1_epi8('\''), slash = _mm_set1_epi8('/'),
                   line_break = _mm_set1_epi8('\n');
     for (; end - p >= 16; p += 16) {
         __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
         __m128i marks = _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(text, semicolon), _mm_cmpeq_epi8(text, quote)),
                                      _mm_or_si128(_mm_cmpeq_epi8(text, slash), _mm_cmpeq_epi8(text, line_break)));
+#if defined(__GNUC__)
         if (int found = _mm_movemask_epi8(marks)) return p + __builtin_ctz(static_cast<unsigned>(found));
+#else
+        if (_mm_movemask_epi8(marks)) break;
+#endif
     }
 #endif
     while (*p != ';' && *p != '\'' && *p != '/' && *p != '\n') ++p;
