@@ -2,6 +2,21 @@
 
 #include <meklib/meklib.h>
 
+#if defined(_WIN32)
+#if !defined(NOMINMAX)
+#define NOMINMAX
+#endif
+#include <windows.h>
+
+// The runtime knows the types that this library registers as long as the process lives, so the library stays too.
+// Elsewhere the linker is told so.
+[[maybe_unused]] static const BOOL stays_loaded = [] {
+    HMODULE self;
+    return GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_PIN | GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS,
+                              reinterpret_cast<const wchar_t*>(&meklib_init), &self);
+}();
+#endif
+
 void meklib_init() {
     meklib_force_load_all();
     VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
