@@ -129,7 +129,8 @@ private:
 class VELD_API VeldInterface {
 public:
     VeldDesign* newDesign(const char* name, void* unused = nullptr);
-    // Gives all of its memory back; that of a schema with the last design that uses it.
+    // Gives all of its memory back; that of a schema with the last design that uses it. Nothing may refer to its
+    // objects any more, from other designs neither.
     void closeDesign(VeldDesign* design);
     // Both look in memory only; the second reports a design that is not there.
     VeldDesign* findDesignInWorkspace(const char* name);

@@ -30,6 +30,10 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     meklib_put_schema(design, meklib_schema_ap203);
     EXPECT_NE(write()[0].find("FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"), std::string::npos);
 
+    // A name that only this library knows.
+    read(file("", "step_merged_ap_schema"));
+    EXPECT_NE(write()[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
+
     close();
     design = VELD.newDesign("new", nullptr);
     new (design->dflt_section(), nullptr) mek_direction;
@@ -234,6 +238,14 @@ TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms::owner_all);
     auto entries = std::filesystem::directory_iterator(folder);
     EXPECT_EQ(std::distance(begin(entries), end(entries)), 2);
+
+    std::filesystem::create_symlink("made.stp", folder / "to_nothing");
+    EXPECT_TRUE(VeldP21Writer::write(design, (folder / "to_nothing").c_str()));
+    EXPECT_TRUE(std::filesystem::is_regular_file(folder / "made.stp"));
+    std::filesystem::create_symlink("circle", folder / "circle");
+    EXPECT_FALSE(VeldP21Writer::write(design, (folder / "circle").c_str()));
+    EXPECT_TRUE(VeldP21Writer::write(design, (folder / std::string(255, 'x')).c_str()));
+    EXPECT_FALSE(VeldP21Writer::write(design, ""));
 }
 
 // Best run under the thread sanitizer.

@@ -52,18 +52,24 @@ Output::Output(const char* path) : m_path(path_of(path)), m_buffer(new char[buff
     m_next = m_buffer.get();
     m_end = m_next + buffer_size;
     std::error_code ignored;
-    fs::path target = fs::weakly_canonical(m_path, ignored);
-    if (!ignored && !target.empty()) m_path = target;
+    // A link stays, and what it leads to is replaced, or made.
+    constexpr int most_links = 40;
+    int links = 0;
+    for (; links < most_links && fs::is_symlink(fs::symlink_status(m_path, ignored)); ++links)
+        m_path = m_path.parent_path() / fs::read_symlink(m_path, ignored);
     fs::file_status status = fs::status(m_path, ignored);
-    if (fs::is_directory(status)) {
-        m_problem = "it is a folder";
-        return;
-    }
+    if (m_path.empty()) m_problem = "it has no name";
+    if (links == most_links) m_problem = "it is a link that leads nowhere";
+    if (fs::is_directory(status)) m_problem = "it is a folder";
+    if (!m_problem.empty()) return;
     if (fs::exists(status) && !fs::is_regular_file(status)) {
         m_file = open(m_path, "wb");
-    } else {
+    } else if (std::FILE* old = fs::exists(status) ? open(m_path, "r+b") : nullptr; old || !fs::exists(status)) {
+        if (old) std::fclose(old);  // it may be replaced
         for (int i = 0; i < 100 && !m_file; ++i) {
-            m_temporary = m_path;
+            constexpr std::size_t sure_length = 200;  // names end at 255 bytes
+            bool long_name = m_path.filename().native().size() > sure_length;
+            m_temporary = long_name ? m_path.parent_path() / "unfinished" : m_path;
             m_temporary += ".part" + (i ? std::to_string(i) : "");
             m_file = open(m_temporary, "wbx");
             if (!m_file && errno != EEXIST) break;

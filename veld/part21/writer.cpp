@@ -92,6 +92,8 @@ private:
     void write_header();
     void write_header(VeldObject* header);
     const char* schema_name() const;
+    bool is_usable_schema(const char* name) const;
+    bool is_usable_schema(VeldObject* header) const;
     void write_record(char* start, const Plan& plan, std::uint64_t number);
     void write_body(char* start, const Plan& plan);
     void write_part(char* start, VeldObject* object, const Part& part);
@@ -324,7 +326,7 @@ void VeldP21Emitter::write_header() {
         m_output.put(",(''),(''),'veld','','');\n");
     }
     VeldObject* schema = take("FILE_SCHEMA");
-    if (schema && m_same_protocol) {
+    if (schema && m_same_protocol && is_usable_schema(schema)) {
         write_header(schema);
     } else {
         m_output.put("FILE_SCHEMA((");
@@ -341,9 +343,23 @@ void VeldP21Emitter::write_header(VeldObject* header) {
     m_output.put(";\n");
 }
 
+// The name by which a schema's dictionary is known here means nothing to other systems.
+bool VeldP21Emitter::is_usable_schema(const char* name) const {
+    auto& schemas = m_design->schemas();
+    return name && *name && std::none_of(schemas.begin(), schemas.end(), [name](VeldDesign* schema) {
+               return veld_p21_schema_name_cmp(name, schema->design_name()) == 0;
+           });
+}
+
+bool VeldP21Emitter::is_usable_schema(VeldObject* header) const {
+    auto* names = veld_cast<ListOfString>(header->getObject("schema_identifiers"));
+    return !names || std::all_of(names->begin(), names->end(), [this](char* name) { return is_usable_schema(name); });
+}
+
 // That of the design's protocol, or of the schema to which its objects belong.
 const char* VeldP21Emitter::schema_name() const {
-    if (VeldAPContext* context = m_section->ap_context(); context && context->name()) return context->name();
+    if (VeldAPContext* context = m_section->ap_context(); context && is_usable_schema(context->name()))
+        return context->name();
     VeldDesign* schema = m_design->schemas().empty() ? nullptr : m_design->schemas().front();
     VeldWalk walk(m_design, nullptr);
     while (!schema && walk.next())
