@@ -114,16 +114,14 @@ public:
 };
 
 // In a class that has a descriptor: new X on the heap, new (section, domain) X in a design.
-#define VELD_ALLOCATION(X)                                                                                 \
-public:                                                                                                    \
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                 \
-    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept { \
-        return veld_new(size, section, domain, veldtype_##X);                                              \
-    }                                                                                                      \
-    static void operator delete(void* start, std::size_t size) noexcept {                                  \
-        VeldObject::operator delete(start, size);                                                          \
-    }                                                                                                      \
-    static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}                        \
+#define VELD_ALLOCATION(X)                                                                                            \
+public:                                                                                                               \
+    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                            \
+    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {            \
+        return veld_new(size, section, domain, veldtype_##X);                                                         \
+    }                                                                                                                 \
+    static void operator delete(void* start, std::size_t size) noexcept { VeldObject::operator delete(start, size); } \
+    static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}                                   \
     VELD_TYPE(X)
 
 // An extension that a client attaches to an object.

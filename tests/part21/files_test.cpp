@@ -114,7 +114,10 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a',(1.,2.)", "DIRECTION('a',$)"},
         {"#1=DIRECTION('a',(1.,2.))", "DIRECTION('a',(1.,2.))"},
         {"#1=DIRECTION('a,(1.,2.));", nullptr},
-        {"#1=DIRECTION('a'b',(1.,2.));", nullptr},
+        {"#1=DIRECTION('a',(1.)) DIRECTION('b',(2.));", "DIRECTION('a',(1.))"},
+        {"#1=VECTOR('a',/*$,1.);", "VECTOR('a',$,1.)"},
+        {"#1=NO_SUCH(.M.)/*;", nullptr},
+        {"#1=(NO_SUCH(.M.)/*;", nullptr},
         {"#1=DIRECTION('a');", "DIRECTION('a',$)"},
         {"#1=VECTOR('a',$);", "VECTOR('a',$,$)"},
         {"#1=DIRECTION('a',(1.),5);", "DIRECTION('a',(1.))"},
@@ -154,6 +157,60 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         read(whole.substr(0, size));
         ASSERT_NE(object<mek_direction>(1), nullptr);
         EXPECT_FALSE(messages.empty());
+    }
+}
+
+// What careless writers leave out costs no record, and a message says what was odd.
+TEST_F(Exchange, OddFilesAreRead) {
+    const std::string end = "ENDSEC;\nEND-ISO-10303-21;\n", header = "ISO-10303-21;\nHEADER;\nFILE_SCHEMA(('X'));\n",
+                      records = "#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.));\n";
+    const struct {
+        std::string text;
+        std::uint64_t line;
+        const char* message;
+        bool lossy;
+    } cases[] = {
+        {header + "ENDSEC;\nDATA;\n" + records + end, 0, nullptr, false},
+        // Semicolons and quotes.
+        {header + "ENDSEC\nDATA;\n" + records + end, 4, "no semicolon after ENDSEC", false},
+        {header + "FILE_NAME('O'Brien.stp','');\nENDSEC;\nDATA;\n" + records + end, 4, "apostrophe", false},
+        {header + "FILE_NAME('O)\nENDSEC;\nDATA;\n" + records + end, 4, "parenthesis and a semicolon", true},
+        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2) /* a */ #2=CARTESIAN_POINT('',(1.));" + end, 6, "semicolon",
+         false},
+        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))" + end, 7, "semicolon", false},
+        {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC;\nEND-ISO-10303-21", 0, nullptr, false},
+        {header + "ENDSEC;\nDATA;\n" + records + "/* ; */", 8, "ends without", false},
+        // Sections and records that have no place.
+        {header + "ENDSEC;\nANCHOR;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section ANCHOR", true},
+        {header + "ENDSEC;\nDATA('S',('X'));\n" + records + end, 5, "name and schemas", true},
+        {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
+        {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;", 0, nullptr, false},
+        {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "has no end", true},
+    };
+    auto expect = [this](std::uint64_t line, const char* message, bool lossy) {
+        ASSERT_NE(design, nullptr);
+        EXPECT_EQ(report.lossy, lossy);
+        if (!message) {
+            EXPECT_TRUE(messages.empty()) << messages[0].text;
+            return;
+        }
+        bool told = false;
+        for (auto& one : messages) told |= one.line == line && one.text.find(message) != std::string::npos;
+        EXPECT_TRUE(told) << message;
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(one.text);
+        read(one.text);
+        expect(one.line, one.message, one.lossy);
+        auto written = write();
+        EXPECT_EQ(written[1], "VERTEX_POINT('',#2)");
+        EXPECT_EQ(written[2], "CARTESIAN_POINT('',(1.))");
+        // Very old files have lines without feeds.
+        std::string old = one.text;
+        std::replace(old.begin(), old.end(), '\n', '\r');
+        read(old);
+        expect(one.line, one.message, one.lossy);
+        EXPECT_EQ(write()[2], "CARTESIAN_POINT('',(1.))");
     }
 }
 

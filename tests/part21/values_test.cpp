@@ -25,6 +25,7 @@ TEST_F(Exchange, Texts) {
         {"\xC3\xA4", "\u00E4", "\\X\\E4"},
         {"\xE4 \xC3\xA4", "\u00E4 \u00C3\u00A4", "\\X\\E4 \\X\\C3\\X\\A4"},
         {"/* ; #1= ) */", "/* ; #1= ) */", "/* ; #1= ) */"},
+        {"O'Neill's", "O'Neill's", "O''Neill''s"},
     };
     std::string records;
     for (auto& text : cases)
@@ -36,7 +37,8 @@ TEST_F(Exchange, Texts) {
         EXPECT_STREQ(object<mek_representation_item>(number)->name(), text.meant);
         EXPECT_EQ(written[number], std::string("REPRESENTATION_ITEM('") + text.written + "')");
     }
-    EXPECT_TRUE(messages.empty());
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_NE(messages[0].text.find("apostrophe"), std::string::npos);
 }
 
 TEST_F(Exchange, Numbers) {
@@ -173,6 +175,8 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"CARTESIAN_POINT('',(1.,$))", "cartesian_point.coordinates"},
         {"REPRESENTATION_ITEM('\\X\\00')", "representation_item.name"},
         {"MEASURE_WITH_UNIT(NO_MEASURE(2.),#20)", "measure_with_unit.value_component"},
+        {"NO_SUCH(.5,1E5)", "NO_SUCH"},
+        {"(APPLICATION_CONTEXT_ELEMENT('n',$)MECHANICAL_CONTEXT()PRODUCT_CONTEXT('m'))", "product_context"},
     };
     for (auto& [record, message] : cases) {
         SCOPED_TRACE(record);
@@ -201,6 +205,12 @@ TEST_F(Exchange, CombinationsWithoutAClass) {
     look_at_everything();
     EXPECT_EQ(write()[1], record);
     EXPECT_FALSE(report.lossy);
+
+    // Nor is every part there that should be.
+    read(file("#1=(CIRCLE(1.)CONIC($)CURVE()GEOMETRIC_REPRESENTATION_ITEM());"));
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_NE(messages[0].text.find("representation_item"), std::string::npos) << messages[0].text;
+    EXPECT_EQ(write()[1], "CIRCLE($,$,1.)");
 }
 
 TEST_F(Exchange, ASelectHoldsTheNearestMember) {

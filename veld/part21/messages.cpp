@@ -46,7 +46,12 @@ std::uint64_t Messages::line_of(const char* place) {
         m_line_start = m_text.begin;
         m_line = 1;
     }
-    m_line += static_cast<std::uint64_t>(std::count(m_line_start, place, '\n'));
+    if (!m_break) {
+        // Very old files have lines that end with a carriage return alone.
+        bool has_feeds = std::memchr(m_text.begin, '\n', m_text.size()) != nullptr;
+        m_break = has_feeds ? '\n' : '\r';
+    }
+    m_line += static_cast<std::uint64_t>(std::count(m_line_start, place, m_break));
     m_line_start = place;
     return m_line;
 }

@@ -43,6 +43,7 @@ private:
     Span m_text;
     const char* m_line_start;  // of the last line that was asked for
     std::uint64_t m_line = 1;
+    char m_break = '\0';  // what ends a line
     std::map<const char*, Kind> m_kinds;
 };
 

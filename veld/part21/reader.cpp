@@ -27,10 +27,9 @@ VeldDesign* VeldP21Parser::read(const char* data, std::size_t size, const char* 
 }
 
 VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report)
-    : m_begin(text.begin), m_end(text.end), m_text_end(text.end), m_name(name), m_messages(name, report, text) {
-    while (m_end > m_begin && m_end[-1] != ';') --m_end;
-    if (m_end - m_begin > 3 && std::memcmp(m_begin, "\xEF\xBB\xBF", 3) == 0) m_begin += 3;  // the mark of UTF-8
-    m_next = m_begin;
+    : m_next(text.begin), m_bounds(text.end), m_name(name), m_messages(name, report, text) {
+    while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
+    if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
 }
 
 VeldDesign* VeldP21Reader::read() {
@@ -45,7 +44,10 @@ VeldDesign* VeldP21Reader::read() {
         }
         read_headers();
         find_records();
+        if (m_bounds.unclosed != m_bounds.file_end)
+            m_messages.error(0, m_bounds.unclosed, "The comment that begins here has no end.");
         m_targets.enter(m_records, [this](const Record& record) {
+            if (!record.number) return;  // it was reported
             m_messages.report().lossy = true;
             m_messages.error(
                 record.number, record.text,
@@ -69,49 +71,97 @@ VeldDesign* VeldP21Reader::read() {
     }
 }
 
-static bool is(Span word, const char* what) {
-    const char* p = word.begin;
-    for (; p != word.end && *what && upper(*p) == *what; ++p, ++what) {
-    }
-    return p == word.end && !*what;
-}
-
-// The word that begins a section or ends it; "ISO-10303-21" has characters that no other name has.
-static Span word_at(const char* p) {
-    const char* end = p;
-    while (is_name(*end) || *end == '-') ++end;
-    return {p, end};
-}
-
 // Notes the records of the header and stops after the beginning of the first section with data.
 bool VeldP21Reader::find_header() {
-    bool known = false;
-    while (m_next < m_end) {
-        const char* p = skip(m_next);
-        Span word = word_at(p);
+    bool known = false, in_header = true;
+    while (m_next < m_bounds.end) {
+        Span word = word_at(skip(m_next));
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
         if (!known) break;
-        const char* end = statement_end(p);
-        m_next = end;
-        if (is(word, "DATA")) return true;
-        if (*skip(word.end) == '(') m_headers.push_back({p, end});
+        if (is(word, "DATA")) {
+            begin_data(word);
+            return true;
+        }
+        if (is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "ENDSEC")) {
+            m_next = past(word);
+            in_header &= !is(word, "ENDSEC");
+        } else if (word.size() && *skip(word.end) == '(') {
+            find_header_record(word);
+        } else if (word.size() && !in_header) {
+            leave_out_section(word);
+        } else {
+            leave_out(word.begin);
+        }
     }
     m_messages.error(0, nullptr,
                      known ? "The file has no data section." : "This is not an exchange file (ISO 10303-21).");
     return false;
 }
 
+void VeldP21Reader::find_header_record(Span keyword) {
+    const char* end = list_end(skip(keyword.end), m_bounds);
+    const char* next = end ? skip(end) : keyword.begin;
+    if (*next == ';') {
+        m_next = next + 1;
+    } else {
+        m_messages.error(0, keyword.begin, "This record does not end with a parenthesis and a semicolon.");
+        m_next = end && begins_statement(next) ? next : statement_end(next, m_bounds);
+    }
+    m_headers.push_back({keyword.begin, end ? end : m_next - 1});
+}
+
+// Past the word that begins or ends a section, and its semicolon.
+const char* VeldP21Reader::past(Span section) {
+    const char* p = skip(section.end);
+    if (*p == ';') return p + 1;
+    m_messages.error(0, section.begin, "There is no semicolon after %.*s.", static_cast<int>(section.size()),
+                     section.begin);
+    return p;
+}
+
+void VeldP21Reader::begin_data(Span word) {
+    const char* p = skip(word.end);
+    const char* end = *p == '(' ? list_end(p, m_bounds) : nullptr;
+    if (end) {
+        m_messages.report().lossy = true;
+        m_messages.warning(0, p, "The name and schemas of this data section were left out: all sections become one.");
+        word.end = end;
+    }
+    m_next = past(word);
+}
+
+// What is no record where one should be.
+void VeldP21Reader::leave_out(const char* p) {
+    m_next = statement_end(p, m_bounds);
+    if (*p == ';') return;
+    m_messages.report().lossy = true;
+    m_messages.error(0, p, "This is no record: \"%.*s\". It was left out.",
+                     static_cast<int>(std::min<std::ptrdiff_t>(m_next - p, 40)), p);
+}
+
+void VeldP21Reader::leave_out_section(Span name) {
+    m_messages.report().lossy = true;
+    m_messages.error(0, name.begin, "The section %.*s was left out.",
+                     static_cast<int>(std::min<std::size_t>(name.size(), 40)), name.begin);
+    m_next = name.end;
+    while (m_next < m_bounds.end) {
+        const char* p = skip(m_next);
+        if (is(word_at(p), "ENDSEC") || is(word_at(p), "DATA")) return;
+        m_next = statement_end(p, m_bounds);
+    }
+}
+
 bool VeldP21Reader::choose_schemas() {
     auto& names = *made(new (m_section, nullptr) ListOfString);
     for (Span header : m_headers) {
         if (!is(word_at(header.begin), "FILE_SCHEMA")) continue;
-        for (const char* p = header.begin; *p != ';';) {
+        for (const char* p = header.begin; p < header.end;) {
             if (*p == '/') p = skip(p);
             if (*p != '\'') {
-                p += *p != ';';
+                ++p;
                 continue;
             }
-            const char* end = text_end(p, m_end);
+            const char* end = text_end(p, m_bounds);
             if (!end) break;
             if (decode_text({p + 1, end - 1}, m_decoded)) names.add(m_decoded.c_str());
             p = end;
@@ -130,78 +180,73 @@ bool VeldP21Reader::choose_schemas() {
 
 void VeldP21Reader::find_records() {
     // Room for more than most files need; what is not used costs nothing.
-    m_records.reserve(static_cast<std::size_t>(m_end - m_next) / 40 + 1);
+    m_records.reserve(static_cast<std::size_t>(m_bounds.end - m_next) / 40 + 1);
     bool in_data = true;
-    while (m_next < m_end) {
+    const char* rest = m_bounds.end;
+    while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
         if (*p == '#') {
             m_next = p;
             find_record();
             continue;
         }
+        if (*p == ';') {
+            if (p + 1 == m_bounds.end) rest = m_next;  // the last semicolon may be one in a comment
+            m_next = p + 1;
+            continue;
+        }
         Span word = word_at(p);
-        m_next = statement_end(p);
-        if (is(word, "END-ISO-10303-21")) return;
+        if (is(word, "END-ISO-10303-21")) {
+            m_next = past(word);
+            return look_at_the_end();
+        }
         if (is(word, "ENDSEC")) {
+            m_next = past(word);
             in_data = false;
         } else if (is(word, "DATA")) {
+            begin_data(word);
             in_data = true;
-        } else if (in_data || word.size()) {
-            m_messages.report().lossy = true;
-            if (in_data)
-                m_messages.error(0, p, "This is no record: \"%.*s\". It was left out.",
-                                 static_cast<int>(std::min<std::ptrdiff_t>(m_next - p, 40)), p);
-            else
-                m_messages.error(0, p, "The section %.*s was left out.",
-                                 static_cast<int>(std::min<std::size_t>(word.size(), 40)), word.begin);
-            while (!in_data && m_next < m_end && !is(word_at(p = skip(m_next)), "ENDSEC")) m_next = statement_end(p);
+        } else if (in_data || !word.size()) {
+            leave_out(p);
+        } else {
+            leave_out_section(word);
         }
     }
-    if (std::all_of(m_end, m_text_end, is_blank)) {
-        m_messages.warning(0, m_end - 1, "The file ends without END-ISO-10303-21.");
+    // Even the last semicolon may be missing.
+    constexpr std::ptrdiff_t most = 1 << 16;
+    std::string text(rest, rest + std::min(most, m_bounds.file_end - rest));
+    text += ';';
+    Bounds bounds(text.data() + text.size());
+    const char* p = p21::skip(text.data(), bounds);
+    while (*p == ';' && p + 1 < bounds.end) p = p21::skip(p + 1, bounds);
+    if (is(word_at(p), "END-ISO-10303-21")) return;
+    if (*p == ';') {
+        m_messages.warning(0, m_bounds.end - 1, "The file ends without END-ISO-10303-21.");
     } else {
         m_messages.report().lossy = true;
-        m_messages.error(0, m_end, "The file breaks off in the middle of a record.");
+        m_messages.error(0, m_bounds.end, "The file breaks off in the middle of a record.");
     }
 }
 
-// Whether a record begins at p, as far as one sees at once.
-static bool is_record_start(const char* p) {
-    while (*p == ' ' || *p == '\t') ++p;
-    if (*p++ != '#' || !is_digit(*p)) return false;
-    while (is_digit(*p)) ++p;
-    while (*p == ' ' || *p == '\t') ++p;
-    return *p == '=';
+// Many files have some text after their last line; only what was meant to be read is worth a word.
+void VeldP21Reader::look_at_the_end() {
+    if (m_next >= m_bounds.end) return;
+    Span word = word_at(skip(m_next));
+    if (!is(word, "SIGNATURE") && !is(word, "ISO-10303-21")) return;
+    m_messages.report().lossy = true;
+    m_messages.error(0, word.begin, "What follows the end of the file was left out: %.*s.",
+                     static_cast<int>(word.size()), word.begin);
 }
 
-// Past the semicolon that ends the statement. Where one is missing, be it for a quote too many, the next line that
-// begins a record ends it.
-const char* VeldP21Reader::statement_end(const char* p) {
-    for (;; ++p) {
-        p = next_mark(p, m_end);
-        switch (*p) {
-            case ';':
-                return p + 1;
-            case '\n':
-                if (is_record_start(p + 1)) return p + 1;
-                break;
-            case '/':
-                if (p[1] == '*') p = comment_end(p, m_end) - 1;
-                break;
-            case '\'': {
-                const char* after = text_end(p, m_end);
-                const char* line = p;
-                const char* stop = after ? after : m_end;
-                char next = after ? *skip(after) : '\0';
-                if (next != ',' && next != ')')
-                    while ((line = static_cast<const char*>(
-                                std::memchr(line, '\n', static_cast<std::size_t>(stop - line)))))
-                        if (is_record_start(++line)) return line;
-                if (!after) return m_end;
-                p = after - 1;
-                break;
-            }
-        }
+// The end of the text without the blanks and comments there.
+static const char* without_blanks(const char* begin, const char* end) {
+    for (;;) {
+        while (end > begin && is_blank(end[-1])) --end;
+        if (end - begin < 4 || end[-1] != '/' || end[-2] != '*') return end;
+        const char* comment = end - 4;
+        while (comment > begin && (comment[0] != '/' || comment[1] != '*')) --comment;
+        if (comment[0] != '/' || comment[1] != '*') return end;
+        end = comment;
     }
 }
 
@@ -209,21 +254,30 @@ void VeldP21Reader::find_record() {
     const char* start = m_next;
     const char* p = start + 1;
     std::uint64_t number;
-    bool fits = read_number(p, number), numbered = p != start + 1;
+    bool fits = p21::read_number(p, number), numbered = p != start + 1;
+    Span written{start, p};
     p = skip(p);
     if (!numbered || *p != '=') {
-        m_next = statement_end(start + 1);
+        m_next = statement_end(start, m_bounds);
         m_messages.report().lossy = true;
         m_messages.error(0, start, "A record begins with its number and '='; this one was left out.");
         return;
     }
-    if (!fits) {
+    if (!fits || !number) {
         number = 0;
         m_messages.report().lossy = true;
-        m_messages.error(0, start, "The record's number is too large; it gets a new one.");
+        m_messages.error(0, start, "No record can have the number %.*s; it gets a new one.",
+                         static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
     }
     p = skip(p + 1);
-    const char* end = m_next = statement_end(p);
+    const char* end = statement_end(p, m_bounds);
+    if (end[-1] == ';' && end[-2] != ')') {
+        // The semicolon may be that of the section's end.
+        const char* last = end - 1;
+        while (last > p && is_name(last[-1])) --last;
+        if (is({last, end - 1}, "ENDSEC")) end = last;
+    }
+    m_next = end;
     m_number = number;
     Target target = make_object(number, p, end);
     if (!target) {
@@ -236,11 +290,8 @@ void VeldP21Reader::find_record() {
 }
 
 Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const char* end) {
-    if (end[-1] != ';') {
-        const char* last = end;
-        while (is_blank(last[-1])) --last;
-        if (last[-1] != ')') return {};  // broken off
-    }
+    const char* last = without_blanks(text, end[-1] == ';' ? end - 1 : end);
+    if (end[-1] != ';' && (last == text || last[-1] != ')')) return {};  // broken off
     Target target;
     if (*text == '(') {
         target = make_combined(text);
@@ -255,8 +306,6 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
         }
     }
     if (!target) {
-        const char* last = end;
-        while (last > text && (is_blank(last[-1]) || last[-1] == ';')) --last;
         target = make_text_record({text, last});
         if (!target) return {};
     }
@@ -265,21 +314,30 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
     return target;
 }
 
-// The object for a record with several entities; none when nothing can be made of them.
-Target VeldP21Reader::make_combined(const char* text) {
-    std::vector<VeldType*> entities;
+// Finds the parts of the combined record whose parenthesis is at `text`; false when it is broken.
+bool VeldP21Reader::find_parts(const char* text) {
+    m_parts.clear();
     const char* p = skip(text + 1);
     while (is_letter(*p) || *p == '!') {
         Span keyword{p, name_end(p + 1)};
-        p = skip(keyword.end);
-        if (*p != '(') return {};
-        unsigned id = class_of_keyword(keyword);
-        if (id != no_class) entities.push_back(m_classes[id]->type);
-        p = list_end(p, m_end);
-        if (!p) return {};
-        p = skip(p);
+        const char* values = skip(keyword.end);
+        const char* end = *values == '(' ? list_end(values, m_bounds) : nullptr;
+        if (!end) return false;
+        m_parts.push_back({keyword, values, end, class_of_keyword(keyword)});
+        p = skip(end);
+        if (*p == ',') p = skip(p + 1);  // there should be none
     }
-    VeldType* type = *p == ')' && !entities.empty() ? m_names->combination(entities) : nullptr;
+    m_after_parts = skip(p + (*p == ')'));
+    return *p == ')' && !m_parts.empty();
+}
+
+// The object for a record with several entities; none when nothing can be made of them.
+Target VeldP21Reader::make_combined(const char* text) {
+    if (!find_parts(text)) return {};
+    std::vector<VeldType*> entities;
+    for (const Part& part : m_parts)
+        if (part.class_id != no_class) entities.push_back(m_classes[part.class_id]->type);
+    VeldType* type = entities.empty() ? nullptr : m_names->combination(entities);
     if (!type) return {};
     unsigned id = class_of(type);
     VeldObject* object = made(type->creator()(m_section, nullptr, 0));
@@ -289,16 +347,10 @@ Target VeldP21Reader::make_combined(const char* text) {
 // Keeps the text of a record that the schema has no class for; none when it could not stand in a file again.
 Target VeldP21Reader::make_text_record(Span text) {
     if (std::memchr(text.begin, '\0', text.size())) return {};
-    const char* values = text.begin;
-    if (*values == '(') {
-        for (const char* p = skip(values + 1); *p != ')';) {
-            const char* name = p;
-            p = skip(name_end(p + 1));
-            if (!(is_letter(*name) || *name == '!') || *p != '(') return {};
-            const char* end = list_end(p, m_end);
-            if (!end || end >= text.end || !is_well_formed({p, end})) return {};
-            p = skip(end);
-        }
+    if (*text.begin == '(') {
+        if (!find_parts(text.begin) || m_after_parts < text.end) return {};
+        for (const Part& part : m_parts)
+            if (!is_well_formed({part.values, part.end})) return {};
     } else if (!is_well_formed(text)) {
         return {};
     }

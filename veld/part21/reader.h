@@ -56,14 +56,20 @@ private:
 
     // First pass.
     bool find_header();
+    void find_header_record(Span keyword);
+    const char* past(Span section);
+    void begin_data(Span word);
+    void leave_out(const char* p);
+    void leave_out_section(Span name);
     bool choose_schemas();
     void find_records();
+    void look_at_the_end();
     void find_record();
     Target make_object(std::uint64_t number, const char* text, const char* end);
     Target make_combined(const char* text);
     Target make_text_record(Span text);
     VeldTextRecord* text_record(Span text);
-    const char* statement_end(const char* p);
+    bool find_parts(const char* text);
     unsigned class_of_keyword(Span keyword);
     unsigned class_of(VeldType* type);
 
@@ -72,13 +78,15 @@ private:
     void read_record(const Record& record);
     const char* read_values(const char* p, const std::vector<Field>& fields, std::size_t first, std::size_t count);
     const char* read_field(const Field& field, const char* p);
-    void read_combined(const char* p, Class& of);
-    void read_by_hook(const char* p, Class& of, Span keyword);
+    const char* read_combined(const char* p, Class& of);
+    const char* read_by_hook(const char* p, Class& of, Span keyword);
     void keep_keyword(const Class& of, Span keyword);
     void keep_field(const Field& field, const char* begin, const char* end);
 
     // Each leaves false, with a message where one is due, when the text at p is no such value.
     bool read_value(Shape& shape, const char*& p, void* slot);
+    bool read_number(const char*& p, double& slot);
+    bool read_number(const char*& p, int& slot);
     bool read_text(const char*& p, char*& slot);
     bool read_binary(const char*& p, char*& slot);
     bool read_logical(const char*& p, char& slot, bool unknown_allowed);
@@ -101,16 +109,14 @@ private:
     bool unexpected(const char* p, const char* expected);
     const char* place();
 
-    const char* skip(const char* p) const { return p21::skip(p, m_end); }
+    const char* skip(const char* p) const { return p21::skip(p, m_bounds); }
     template <class T> static T* made(T* object) {
         if (!object) throw std::bad_alloc();
         return object;
     }
 
-    const char* m_begin;
-    const char* m_end;  // just after the last semicolon
-    const char* m_text_end;
     const char* m_next;
+    p21::Bounds m_bounds;
     const char* m_name;
     p21::Messages m_messages;
     VeldDesign* m_design = nullptr;
@@ -124,6 +130,15 @@ private:
     std::vector<std::unique_ptr<Class>> m_classes;
     std::vector<unsigned> m_class_ids;  // by type index
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
+
+    // The parts of the combined record being read.
+    struct Part {
+        Span keyword;
+        const char *values, *end;
+        unsigned class_id;
+    };
+    std::vector<Part> m_parts;
+    const char* m_after_parts = nullptr;
 
     // The keywords met last, by a hash of theirs.
     struct Keyword {

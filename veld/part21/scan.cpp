@@ -1,18 +1,54 @@
 #include <veld/part21/scan.h>
 
-#include <vector>
+#include <algorithm>
+#include <iterator>
 
 namespace p21 {
 
-const char* skip_blanks(const char* p, const char* end) {
+const char* comment_end(const char* p, const Bounds& bounds) {
+    if (p >= bounds.unclosed) return nullptr;
+    auto left = [&bounds](const char* from) { return static_cast<std::size_t>(bounds.file_end - from); };
+    for (const char* star = p + 2; star < bounds.file_end; ++star) {
+        star = static_cast<const char*>(std::memchr(star, '*', left(star)));
+        if (!star || left(star) < 2) break;
+        if (star[1] == '/') return star + 2 < bounds.end ? star + 2 : bounds.end - 1;
+    }
+    bounds.unclosed = p;
+    return nullptr;
+}
+
+const char* skip_blanks(const char* p, const Bounds& bounds) {
     for (;;) {
         while (is_blank(*p)) ++p;
         if (*p != '/' || p[1] != '*') return p;
-        p = comment_end(p, end);
+        const char* after = comment_end(p, bounds);
+        if (!after) return p;
+        p = after;
     }
 }
 
-const char* value_end(const char* p, const char* end) {
+static bool is_break(char c) { return c == '\n' || c == '\r'; }
+
+// The next line from p on that begins a statement; the end when there is none.
+static const char* next_statement(const char* p, const char* end) {
+    while ((p = std::find_if(p, end, is_break)) != end)
+        if (begins_statement(++p)) return p;
+    return end;
+}
+
+const char* careful_text_end(const char* p, const Bounds& bounds) {
+    const char* seen = p;  // up to there no line begins a statement
+    for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(bounds.end - p)))); ++p) {
+        if (*++p == '\'') continue;
+        const char* next = skip(p, bounds);
+        if (*next == ',' || *next == ')') return p;
+        if (next_statement(seen, p) != p) return nullptr;
+        seen = p--;
+    }
+    return nullptr;
+}
+
+const char* value_end(const char* p, const Bounds& bounds) {
     for (std::size_t depth = 0;; ++p) {
         switch (*p) {
             case ';':
@@ -27,14 +63,72 @@ const char* value_end(const char* p, const char* end) {
                 if (depth == 0) return p;
                 break;
             case '\'': {
-                const char* after = text_end(p, end);
-                if (!after) return end - 1;
+                const char* after = text_end(p, bounds);
+                if (!after) return bounds.end - 1;
                 p = after - 1;
                 break;
             }
             case '/':
-                if (p[1] == '*') p = comment_end(p, end) - 1;
+                if (const char* after = p[1] == '*' ? comment_end(p, bounds) : nullptr) p = after - 1;
                 break;
+        }
+    }
+}
+
+Span word_at(const char* p) {
+    const char* end = p + (*p == '!');
+    while (is_name(*end) || *end == '-') ++end;
+    return {p, end};
+}
+
+bool is(Span word, const char* what) {
+    const char* p = word.begin;
+    for (; p != word.end && *what && upper(*p) == *what; ++p, ++what) {
+    }
+    return p == word.end && !*what;
+}
+
+bool begins_statement(const char* p) {
+    while (*p == ' ' || *p == '\t') ++p;
+    if (*p == '#' && is_digit(p[1])) {
+        for (++p; is_digit(*p); ++p) {
+        }
+        while (*p == ' ' || *p == '\t') ++p;
+        return *p == '=';
+    }
+    static constexpr const char* words[] = {"ENDSEC",      "DATA",  "END-ISO-10303-21", "FILE_DESCRIPTION", "FILE_NAME",
+                                            "FILE_SCHEMA", "HEADER"};
+    Span word = word_at(p);
+    if (!word.size() || (*word.end != ';' && *word.end != '(')) return false;
+    return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
+}
+
+// The beginning of the record whose equals sign is at p, if it is after `first`; null when it is none.
+static const char* record_start(const char* p, const char* first) {
+    while (p > first && is_blank(p[-1])) --p;
+    const char* end = p;
+    while (p > first && is_digit(p[-1])) --p;
+    return p > first + 1 && p != end && p[-1] == '#' ? p - 1 : nullptr;
+}
+
+const char* statement_end(const char* first, const Bounds& bounds) {
+    for (const char* p = first;; ++p) {
+        p = next_mark(p, bounds.end);
+        switch (*p) {
+            case ';':
+                return p + 1;
+            case '=':
+                if (const char* next = record_start(p, first)) return next;
+                break;
+            case '/':
+                if (const char* after = p[1] == '*' ? comment_end(p, bounds) : nullptr) p = after - 1;
+                break;
+            case '\'': {
+                const char* after = text_end(p, bounds);
+                if (!after) return next_statement(p, bounds.end);
+                p = after - 1;
+                break;
+            }
         }
     }
 }
@@ -43,7 +137,11 @@ namespace {
 
 // One token that is neither a parenthesis nor a comma; null when there is none.
 const char* token_end(const char* p, const char* end) {
-    if (*p == '\'') return text_end(p, end);
+    if (*p == '\'') {
+        for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(end - p)))); ++p)
+            if (*++p != '\'') return p;
+        return nullptr;
+    }
     if (*p == '$' || *p == '*') return p + 1;
     if (*p == '#') return is_digit(p[1]) ? p + 1 + std::strspn(p + 1, "0123456789") : nullptr;
     if (*p == '"') {
@@ -55,12 +153,14 @@ const char* token_end(const char* p, const char* end) {
         p = name_end(p + 1);
         return *p == '.' ? p + 1 : nullptr;
     }
+    // Numbers may lack what the standard demands: ".5", "1E5".
     if (*p == '+' || *p == '-') ++p;
-    if (!is_digit(*p)) return nullptr;
+    const char* digits = p;
     while (is_digit(*p)) ++p;
-    if (*p != '.') return p;
-    for (++p; is_digit(*p); ++p) {
-    }
+    std::ptrdiff_t count = p - digits;
+    if (*p == '.')
+        for (++p; is_digit(*p); ++p) ++count;
+    if (!count) return nullptr;
     if (*p != 'E' && *p != 'e') return p;
     if (*++p == '+' || *p == '-') ++p;
     if (!is_digit(*p)) return nullptr;
@@ -74,7 +174,7 @@ bool is_well_formed(Span values) {
     if (std::memchr(values.begin, '\0', values.size())) return false;  // kept texts end there
     // What follows the values is a comma, a parenthesis or a semicolon, and stops every token.
     const char* p = values.begin;
-    const char* end = values.end + 1;
+    const Bounds end(values.end + 1);
     std::size_t depth = 0;
     for (;;) {
         p = skip(p, end);
@@ -92,7 +192,7 @@ bool is_well_formed(Span values) {
             }
             p = next;
         } else {
-            p = token_end(p, end);
+            p = token_end(p, end.end);
             if (!p || p > values.end) return false;
         }
         for (p = skip(p, end); p < values.end && *p == ')' && depth; p = skip(p + 1, end)) --depth;

@@ -31,27 +31,35 @@ inline int hex_digit(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
-// Past the comment that begins at p; to the last semicolon when it has no end.
-inline const char* comment_end(const char* p, const char* end) {
-    for (p += 2; (p = static_cast<const char*>(std::memchr(p, '*', static_cast<std::size_t>(end - p)))); ++p)
-        if (p[1] == '/') return p + 2 < end ? p + 2 : end - 1;
-    return end - 1;
-}
+// Where a text being scanned ends.
+struct Bounds {
+    const char* end;                          // just after the last semicolon, or whatever else stops every token
+    const char* file_end;                     // comments can go on to there
+    mutable const char* unclosed = file_end;  // the first comment that nothing closes
 
-const char* skip_blanks(const char* p, const char* end);
+    explicit Bounds(const char* end) : Bounds(end, end) {}
+    Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
+};
+
+// Past the comment that begins at p, or to the last semicolon; null when nothing closes it, so that it is none.
+const char* comment_end(const char* p, const Bounds& bounds);
+
+const char* skip_blanks(const char* p, const Bounds& bounds);
 
 // Past blanks and comments.
-inline const char* skip(const char* p, const char* end) { return is_blank(*p) || *p == '/' ? skip_blanks(p, end) : p; }
+inline const char* skip(const char* p, const Bounds& bounds) {
+    return is_blank(*p) || *p == '/' ? skip_blanks(p, bounds) : p;
+}
 
-// The next semicolon, quote, slash or line break.
+// The next semicolon, quote, slash or equals sign.
 inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
 #if defined(P21_SSE2)
     const __m128i semicolon = _mm_set1_epi8(';'), quote = _mm_set1_epi8('\''), slash = _mm_set1_epi8('/'),
-                  line_break = _mm_set1_epi8('\n');
+                  equals = _mm_set1_epi8('=');
     for (; end - p >= 16; p += 16) {
         __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
         __m128i marks = _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(text, semicolon), _mm_cmpeq_epi8(text, quote)),
-                                     _mm_or_si128(_mm_cmpeq_epi8(text, slash), _mm_cmpeq_epi8(text, line_break)));
+                                     _mm_or_si128(_mm_cmpeq_epi8(text, slash), _mm_cmpeq_epi8(text, equals)));
 #if defined(__GNUC__)
         if (int found = _mm_movemask_epi8(marks)) return p + __builtin_ctz(static_cast<unsigned>(found));
 #else
@@ -59,17 +67,17 @@ inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
 #endif
     }
 #endif
-    while (*p != ';' && *p != '\'' && *p != '/' && *p != '\n') ++p;
+    while (*p != ';' && *p != '\'' && *p != '/' && *p != '=') ++p;
     return p;
 }
 
-// Past the closing quote of the text whose opening quote is at p; null when it has none.
-inline const char* text_end(const char* p, const char* end) {
-    for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(end - p)))); ++p) {
-        ++p;
-        if (*p != '\'') return p;
-    }
-    return nullptr;
+const char* careful_text_end(const char* p, const Bounds& bounds);
+
+// Past the closing quote of the text whose opening quote is at p; null when it has none. A comma or parenthesis follows
+// a text: other single quotes are apostrophes that somebody forgot to double.
+inline const char* text_end(const char* p, const Bounds& bounds) {
+    auto* quote = static_cast<const char*>(std::memchr(p + 1, '\'', static_cast<std::size_t>(bounds.end - p - 1)));
+    return quote && (quote[1] == ',' || quote[1] == ')') ? quote + 1 : careful_text_end(p, bounds);
 }
 
 // Which characters can stand in a name, as a table: names are looked at more than anything else.
@@ -100,14 +108,25 @@ inline bool read_number(const char*& p, std::uint64_t& number) {
 }
 
 // Past the value at p, whatever it is: to the comma, parenthesis or semicolon after it.
-const char* value_end(const char* p, const char* end);
+const char* value_end(const char* p, const Bounds& bounds);
 
 // Past the list in parentheses at p; null when it is broken.
-inline const char* list_end(const char* p, const char* end) {
-    do p = value_end(p + 1, end);
+inline const char* list_end(const char* p, const Bounds& bounds) {
+    do p = value_end(p + 1, bounds);
     while (*p == ',');
     return *p == ')' ? p + 1 : nullptr;
 }
+
+// The word that begins a section, ends it or names a record; "ISO-10303-21" has characters that no other name has.
+Span word_at(const char* p);
+bool is(Span word, const char* what);
+
+// Whether a record begins at p, or a section, or one ends, as far as one sees at once.
+bool begins_statement(const char* p);
+
+// Past the semicolon that ends the statement at p. Where one is missing, be it for a quote too many, what begins the
+// next statement ends it.
+const char* statement_end(const char* p, const Bounds& bounds);
 
 // Selects and aggregates can stand in each other; deeper ones are kept as text.
 inline constexpr std::size_t deepest_nesting = 200;

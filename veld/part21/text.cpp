@@ -117,8 +117,8 @@ const char* read_wide(const char* p, const char* end, int digits, std::string& t
 }  // namespace
 
 bool decode_text(Span raw, std::string& text) {
-    // A long text goes on in the next line, be it in the middle of a character.
-    auto is_break = [](char c) { return c == '\n' || c == '\r'; };
+    // A long text goes on in the next line, be it in the middle of a character; NULs are somebody's empty memory.
+    auto is_break = [](char c) { return c == '\n' || c == '\r' || c == '\0'; };
     if (std::any_of(raw.begin, raw.end, is_break)) {
         std::string joined;
         std::remove_copy_if(raw.begin, raw.end, std::back_inserter(joined), is_break);
@@ -133,9 +133,7 @@ bool decode_text(Span raw, std::string& text) {
         char32_t code;
         if (c == '\'') {
             text += c;
-            p += 2;
-        } else if (c == '\0') {
-            return false;
+            p += p + 1 < end && p[1] == '\'' ? 2 : 1;
         } else if (c != '\\') {
             if (static_cast<unsigned char>(c) >= 0x80 && !utf8)
                 append(text, static_cast<unsigned char>(c));
@@ -158,7 +156,7 @@ bool decode_text(Span raw, std::string& text) {
             if (alphabet && code >= 0xA0) code = alphabets[alphabet - 1][code - 0xA0];
             sound &= code != none;
             append(text, code);
-            p += p[3] == '\'' ? 5 : 4;
+            p += end - p > 4 && p[3] == '\'' && p[4] == '\'' ? 5 : 4;
         } else if (end - p > 3 && p[1] == 'P' && p[2] >= 'A' && p[2] <= 'I' && p[3] == '\\') {
             alphabet = p[2] - 'A';
             p += 4;
@@ -168,6 +166,12 @@ bool decode_text(Span raw, std::string& text) {
         }
     }
     return sound;
+}
+
+bool has_lone_quote(Span raw) {
+    for (const char* p = raw.begin; (p = std::find(p, raw.end, '\'')) != raw.end; p += 2)
+        if (p + 1 == raw.end || p[1] != '\'') return true;
+    return false;
 }
 
 char* encode_character(char* out, const char*& text) {

@@ -18,6 +18,9 @@ inline bool is_plain(Span raw) {
 // What stands between the quotes, decoded. False when no text in memory can hold it: a NUL, half of a character.
 bool decode_text(Span raw, std::string& text);
 
+// Whether an apostrophe in the text is not doubled.
+bool has_lone_quote(Span raw);
+
 // Bytes that a character of a file's text can take at most.
 inline constexpr int longest_escape = 16;
 

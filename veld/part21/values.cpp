@@ -10,12 +10,14 @@ using namespace p21;
 
 namespace {
 
+constexpr char absent[] = "$";
+
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
 // How many values the list at p holds; it has at least one.
-std::size_t value_count(const char* p, const char* end) {
+std::size_t value_count(const char* p, const Bounds& bounds) {
     std::size_t count = 0;
-    do p = value_end(p + 1, end), ++count;
+    do p = value_end(p + 1, bounds), ++count;
     while (*p == ',');
     return count;
 }
@@ -27,7 +29,7 @@ void VeldP21Reader::read_headers() {
     VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
     for (Span header : m_headers) {
         m_number = 0;
-        Span keyword{header.begin, name_end(header.begin)};
+        Span keyword = word_at(header.begin);
         VeldDomain* domain = schema ? schema->findDomain(std::string(keyword.begin, keyword.end).c_str()) : nullptr;
         VeldObject* object;
         if (domain && domain->type()) {
@@ -36,14 +38,12 @@ void VeldP21Reader::read_headers() {
             m_object = reinterpret_cast<char*>(object) - m_class->object;
             read_values(skip(keyword.end), m_class->fields, 0, m_class->fields.size());
         } else {
-            const char* end = header.end - 1;
-            while (is_blank(end[-1])) --end;
-            if (!is_well_formed({header.begin, end})) {
+            if (!is_well_formed(header)) {
                 m_messages.report().lossy = true;
                 m_messages.error(0, header.begin, "This record of the header is malformed and was left out.");
                 continue;
             }
-            object = text_record({header.begin, end});
+            object = text_record(header);
         }
         m_design->state().headers.push_back(object);
     }
@@ -55,10 +55,17 @@ void VeldP21Reader::read_record(const Record& record) {
     m_object = record.target.start();
     m_number = record.number;
     if (of.type == VeldTextRecord::veld_type().raw()) return;
-    if (*record.text == '(') return read_combined(skip(record.text + 1), of);
     const char* p = name_end(record.text);
-    if (of.hooked) return read_by_hook(skip(p), of, {record.text, p});
-    read_values(skip(p), of.fields, 0, of.fields.size());
+    if (*record.text == '(')
+        p = read_combined(record.text, of);
+    else if (of.hooked)
+        p = read_by_hook(skip(p), of, {record.text, p});
+    else
+        p = read_values(skip(p), of.fields, 0, of.fields.size());
+    if (*p == ';' || begins_statement(p)) return;
+    m_messages.report().lossy = true;
+    m_messages.error(m_number, p, "This follows the values of the record and was left out: \"%.*s\".",
+                     printed(statement_end(p, m_bounds) - p), p);
 }
 
 // The values between the parentheses at p belong to these fields. Returns what follows them.
@@ -72,13 +79,12 @@ const char* VeldP21Reader::read_values(const char* p, const std::vector<Field>& 
             if (read < count)
                 p = read_field(fields[first + read], p);
             else
-                p = value_end(p, m_end);
+                p = value_end(p, m_bounds);
             if (*p != ',') break;
             p = skip(p + 1);
         }
         ++read;
     }
-    static constexpr char absent[] = "$";
     for (std::size_t i = read; i < count; ++i)
         if (!fields[first + i].untouched) keep_field(fields[first + i], absent, absent + 1);
     if (*p != ')') {
@@ -135,7 +141,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
         }
         unexpected(p, "a comma or parenthesis");
     }
-    p = value_end(begin, m_end);
+    p = value_end(begin, m_bounds);
     const char* end = p;
     while (end > begin && is_blank(end[-1])) --end;
     keep_field(field, begin, end);
@@ -144,64 +150,78 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
 
 // The field gets no value; the text is written again in its place.
 void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
+    Span kept{begin, end};
+    std::string joined;
     if (end - begin != 1 || (*begin != '$' && *begin != '*')) {
-        if (!is_well_formed({begin, end})) {
+        if (!is_well_formed(kept)) {
+            // Some writers break lines in the middle of a number.
+            std::remove_copy_if(begin, end, std::back_inserter(joined),
+                                [](char c) { return static_cast<unsigned char>(c) < ' '; });
+            joined += ';';
+            kept = {joined.data(), joined.data() + joined.size() - 1};
+        }
+        if (!is_well_formed(kept)) {
             m_messages.report().lossy = true;
             m_messages.error(m_number, begin, "%s can not be kept: \"%.*s\".", place(), printed(end - begin), begin);
             begin = field.field->redeclared ? "*" : "$";
-            end = begin + 1;
+            kept = {begin, begin + 1};
         }
-        note_references({begin, end});
+        note_references(kept);
     }
     veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset,
-                   begin, static_cast<std::size_t>(end - begin));
+                   kept.begin, kept.size());
 }
 
-// Each part holds the values that its entity declares.
-void VeldP21Reader::read_combined(const char* p, Class& of) {
+// Each part holds the values that its entity declares. Returns what follows the record.
+const char* VeldP21Reader::read_combined(const char* text, Class& of) {
+    find_parts(text);
+    // Two names can mean one entity: its values are with one of them.
+    std::stable_partition(m_parts.begin(), m_parts.end(),
+                          [this](const Part& part) { return *skip(part.values + 1) != ')'; });
     std::string others;
     std::vector<const VeldType*> met;
-    while (*p != ')' && *p != ';') {
-        Span keyword{p, name_end(p + 1)};
-        const char* values = skip(keyword.end);
-        unsigned id = class_of_keyword(keyword);
-        const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
-        bool again = std::find(met.begin(), met.end(), entity) != met.end();
-        if (!entity || again || !of.type->is_a(entity)) {
-            const char* end = *values == '(' ? list_end(values, m_end) : nullptr;
-            if (!end) break;
-            p = skip(end);
-            if (again || !is_well_formed({values, end})) {
-                m_messages.report().lossy = true;
-                m_messages.error(m_number, keyword.begin, "A part of the record was left out: %.*s.",
-                                 printed(static_cast<std::ptrdiff_t>(keyword.size())), keyword.begin);
-                continue;
-            }
-            others.append(keyword.begin, end);
-            note_references({values, end});
-            continue;
+    for (const Part& part : m_parts) {
+        const VeldType* entity = part.class_id == no_class ? nullptr : m_classes[part.class_id]->type;
+        if (entity && of.type->is_a(entity) && std::find(met.begin(), met.end(), entity) == met.end()) {
+            met.push_back(entity);
+            std::size_t first = 0, count = 0;
+            for (std::size_t i = 0; i < of.fields.size(); ++i)
+                if (of.fields[i].field->declared_by == entity && !count++) first = i;
+            read_values(part.values, of.fields, first, count);
+        } else if (is_well_formed({part.values, part.end})) {
+            others.append(part.keyword.begin, part.end);
+            note_references({part.values, part.end});
+        } else {
+            m_messages.report().lossy = true;
+            m_messages.error(m_number, part.keyword.begin, "A part of the record was left out: %.*s.",
+                             printed(static_cast<std::ptrdiff_t>(part.keyword.size())), part.keyword.begin);
         }
-        met.push_back(entity);
-        std::size_t first = 0, count = 0;
-        for (std::size_t i = 0; i < of.fields.size(); ++i)
-            if (of.fields[i].field->declared_by == entity && !count++) first = i;
-        p = read_values(values, of.fields, first, count);
     }
-    if (others.empty()) return;
+    const VeldType* missing = nullptr;
+    for (const Field& field : of.fields) {
+        const VeldType* entity = field.field->declared_by;
+        if (std::find(met.begin(), met.end(), entity) != met.end()) continue;
+        if (!field.untouched) keep_field(field, absent, absent + 1);
+        if (!field.can_be_absent) missing = entity;
+    }
+    if (missing)
+        m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
+    if (others.empty()) return m_after_parts;
     others += ';';
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
-    m_messages.warning(m_number, p, "No class combines all entities of this record; it was read as %s.",
+    m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
                        of.type->name());
     VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
                               {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size()))});
+    return m_after_parts;
 }
 
 // The entity's domain may know which values a record under this name holds.
-void VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
+const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
     // A record that holds all values is read like any other, whatever its name.
-    bool ask = of.domain->p21_read_attributes && value_count(p, m_end) != of.fields.size();
+    bool ask = of.domain->p21_read_attributes && value_count(p, m_bounds) != of.fields.size();
     auto* attributes = ask ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
     if (attributes) {
         std::vector<Field> fields;
@@ -210,11 +230,12 @@ void VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
                 if (attribute && field.field->declared_by == attribute->owner() &&
                     field.field->index == attribute->variable())
                     fields.push_back(field);
-        read_values(p, fields, 0, fields.size());
+        p = read_values(p, fields, 0, fields.size());
     } else {
-        read_values(p, of.fields, 0, of.fields.size());
+        p = read_values(p, of.fields, 0, of.fields.size());
     }
     if (of.domain->p21_write_name) keep_keyword(of, keyword);
+    return p;
 }
 
 // Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway.
@@ -236,15 +257,15 @@ bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {
         case VeldKind::binary:
             return read_binary(p, *static_cast<char**>(slot));
         case VeldKind::real:
-            return read_real(p, *static_cast<double*>(slot)) || unexpected(p, "a number");
+            return read_number(p, *static_cast<double*>(slot));
         case VeldKind::single: {
             double value;
-            if (!read_real(p, value)) return unexpected(p, "a number");
+            if (!read_number(p, value)) return false;
             *static_cast<float*>(slot) = static_cast<float>(value);
             return true;
         }
         case VeldKind::integer:
-            return read_integer(p, *static_cast<int*>(slot)) || unexpected(p, "a whole number in range");
+            return read_number(p, *static_cast<int*>(slot));
         case VeldKind::boolean:
             return read_logical(p, *static_cast<char*>(slot), false);
         case VeldKind::logical:
@@ -265,15 +286,27 @@ bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {
     return unexpected(p, "nothing");
 }
 
+bool VeldP21Reader::read_number(const char*& p, double& slot) {
+    const char* begin = p;
+    return read_real(p, slot) || unexpected(begin, "a number");
+}
+
+bool VeldP21Reader::read_number(const char*& p, int& slot) {
+    const char* begin = p;
+    return read_integer(p, slot) || unexpected(begin, "a whole number in range");
+}
+
 bool VeldP21Reader::read_text(const char*& p, char*& slot) {
     if (*p != '\'') return unexpected(p, "a text");
-    const char* end = text_end(p, m_end);
+    const char* end = text_end(p, m_bounds);
     if (!end) return unexpected(p, "a text");
     Span raw{p + 1, end - 1};
     if (is_plain(raw)) {
         slot = made(m_store->text(raw.begin, raw.size()));
     } else {
         if (!decode_text(raw, m_decoded)) return unexpected(p, "a text without NUL or half characters");
+        if (has_lone_quote(raw))
+            m_messages.warning(m_number, p, "%s: an apostrophe that is not doubled ends no text here.", place());
         slot = made(m_store->text(m_decoded.data(), m_decoded.size()));
     }
     p = end;
@@ -330,7 +363,7 @@ bool VeldP21Reader::read_enumerator(const Shape& shape, const char*& p, int& slo
 Target VeldP21Reader::target_at(const char*& p) {
     const char* begin = p++;
     std::uint64_t number;
-    bool sound = read_number(p, number);
+    bool sound = p21::read_number(p, number);
     if (Target target = sound ? m_targets.find(number) : Target()) return target;
     if (sound) m_design->state().missing_numbers.push_back(number);
     m_messages.warning(m_number, begin, "%s refers to %.*s, which no record has.", place(), printed(p - begin), begin);
@@ -354,7 +387,7 @@ bool VeldP21Reader::read_reference(Shape& shape, const char*& p, void*& slot) {
     if (part == VeldType::absent) {
         const VeldType* type = m_classes[target.class_id()]->type;
         if (type != VeldTextRecord::veld_type().raw())
-            m_messages.warning(m_number, begin, "%s refers to %.*s, which is a %s and no %s.", place(),
+            m_messages.warning(m_number, begin, "%s refers to %.*s, whose class is %s instead of %s.", place(),
                                printed(p - begin), begin, type->name(), shape.type->name());
         return false;
     }
@@ -392,7 +425,7 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
         if (path.steps.empty()) {
             const VeldType* type = m_classes[target.class_id()]->type;
             if (type != VeldTextRecord::veld_type().raw())
-                m_messages.warning(m_number, begin, "%s refers to %.*s, a %s, which is no member of %s.", place(),
+                m_messages.warning(m_number, begin, "%s refers to %.*s, whose class %s is no member of %s.", place(),
                                    printed(p - begin), begin, type->name(), shape.type->name());
             return false;
         }
@@ -482,9 +515,8 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
     Shape& element = *shape.element;
     switch (element.kind) {
         case VeldKind::real:
-            return read_simple_elements<double>(p, aggregate, [this](const char*& at, double& value) {
-                return read_real(at, value) || unexpected(at, "a number");
-            });
+            return read_simple_elements<double>(
+                p, aggregate, [this](const char*& at, double& value) { return read_number(at, value); });
         case VeldKind::single:
             return read_simple_elements<float>(
                 p, aggregate, [&](const char*& at, float& value) { return read_value(element, at, &value); });
@@ -507,7 +539,7 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
         if (*p == '$') {
             ++p;
         } else if (!read_value(element, p, &value)) {
-            p = value_end(begin, m_end);
+            p = value_end(begin, m_bounds);
             const char* end = p;
             while (end > begin && is_blank(end[-1])) --end;
             bool can_stay =
@@ -532,19 +564,20 @@ const VeldRemnant* VeldP21Reader::remnant(const char* begin, const char* end) {
 
 // Numbers that kept text refers to are never given to new objects.
 void VeldP21Reader::note_references(Span text) {
+    const Bounds bounds(text.end + 1);
     for (const char* p = text.begin; p < text.end;) {
         std::uint64_t number;
         if (*p == '\'') {
-            p = text_end(p, m_end);
+            p = text_end(p, bounds);
             if (!p) return;
-        } else if (*p++ == '#' && read_number(p, number)) {
+        } else if (*p++ == '#' && p21::read_number(p, number)) {
             m_design->state().missing_numbers.push_back(number);
         }
     }
 }
 
 bool VeldP21Reader::unexpected(const char* p, const char* expected) {
-    const char* end = value_end(p, m_end);
+    const char* end = value_end(p, m_bounds);
     m_messages.warning(m_number, p, "%s: expected %s, found \"%.*s\".", place(), expected, printed(end - p), p);
     return false;
 }

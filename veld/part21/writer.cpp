@@ -419,10 +419,10 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
     };
     std::vector<Partial> partials;
     for (const Part& part : plan.partials) partials.push_back({opening(part, object), &part, {}});
-    const char* end = others + std::strlen(others);
+    const Bounds bounds(others + std::strlen(others));
     for (const char* text = others; *text != ';';) {
         const char* after_name = name_end(text + 1);
-        const char* next = list_end(skip(after_name, end), end);
+        const char* next = list_end(skip(after_name, bounds), bounds);
         partials.push_back({upper_case({text, after_name}) + '(', nullptr, {text, next}});
         text = next;
     }
