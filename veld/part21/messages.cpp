@@ -42,6 +42,7 @@ void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* p
 }
 
 std::uint64_t Messages::line_of(const char* place) {
+    if (place < m_text.begin || place > m_text.end) return m_line;  // in a value that was put together
     if (place < m_line_start) {
         m_line_start = m_text.begin;
         m_line = 1;

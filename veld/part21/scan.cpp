@@ -27,8 +27,6 @@ const char* skip_blanks(const char* p, const Bounds& bounds) {
     }
 }
 
-static bool is_break(char c) { return c == '\n' || c == '\r'; }
-
 // The next line from p on that begins a statement; the end when there is none.
 static const char* next_statement(const char* p, const char* end) {
     while ((p = std::find_if(p, end, is_break)) != end)

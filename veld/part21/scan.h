@@ -22,6 +22,7 @@ struct Span {
 
 inline bool is_digit(char c) { return static_cast<unsigned char>(c - '0') < 10; }
 inline bool is_blank(char c) { return static_cast<unsigned char>(c) <= ' '; }
+inline bool is_break(char c) { return c == '\n' || c == '\r' || c == '\0'; }  // a NUL is somebody's empty memory
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 inline bool is_name(char c) { return is_letter(c) || is_digit(c); }
 inline char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }

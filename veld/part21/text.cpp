@@ -117,8 +117,7 @@ const char* read_wide(const char* p, const char* end, int digits, std::string& t
 }  // namespace
 
 bool decode_text(Span raw, std::string& text) {
-    // A long text goes on in the next line, be it in the middle of a character; NULs are somebody's empty memory.
-    auto is_break = [](char c) { return c == '\n' || c == '\r' || c == '\0'; };
+    // A long text goes on in the next line, be it in the middle of a character.
     if (std::any_of(raw.begin, raw.end, is_break)) {
         std::string joined;
         std::remove_copy_if(raw.begin, raw.end, std::back_inserter(joined), is_break);

@@ -14,6 +14,17 @@ constexpr char absent[] = "$";
 
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
+// Whether a line ends in the middle of a number or name, as some writers have it.
+bool breaks_in_token(const char* p, const char* end) {
+    auto in_token = [](char c) { return is_name(c) || c == '.' || c == '#' || c == '-' || c == '+'; };
+    while ((p = std::find_if(p, end, is_break)) != end) {
+        const char* next = std::find_if_not(p, end, is_break);
+        if (next != end && in_token(p[-1]) && in_token(*next)) return true;
+        p = next;
+    }
+    return false;
+}
+
 // How many values the list at p holds; it has at least one.
 std::size_t value_count(const char* p, const Bounds& bounds) {
     std::size_t count = 0;
@@ -144,22 +155,24 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     p = value_end(begin, m_bounds);
     const char* end = p;
     while (end > begin && is_blank(end[-1])) --end;
-    keep_field(field, begin, end);
+    if (breaks_in_token(begin, end)) {
+        std::string joined;
+        std::remove_copy_if(begin, end, std::back_inserter(joined), is_break);
+        joined += ';';
+        Bounds bounds(joined.data() + joined.size());
+        std::swap(m_bounds, bounds);
+        read_field(field, joined.data());
+        std::swap(m_bounds, bounds);
+    } else {
+        keep_field(field, begin, end);
+    }
     return p;
 }
 
 // The field gets no value; the text is written again in its place.
 void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
     Span kept{begin, end};
-    std::string joined;
     if (end - begin != 1 || (*begin != '$' && *begin != '*')) {
-        if (!is_well_formed(kept)) {
-            // Some writers break lines in the middle of a number.
-            std::remove_copy_if(begin, end, std::back_inserter(joined),
-                                [](char c) { return static_cast<unsigned char>(c) < ' '; });
-            joined += ';';
-            kept = {joined.data(), joined.data() + joined.size() - 1};
-        }
         if (!is_well_formed(kept)) {
             m_messages.report().lossy = true;
             m_messages.error(m_number, begin, "%s can not be kept: \"%.*s\".", place(), printed(end - begin), begin);
