@@ -115,6 +115,7 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a',(1.,2.))", "DIRECTION('a',(1.,2.))"},
         {"#1=DIRECTION('a,(1.,2.));", nullptr},
         {"#1=DIRECTION('a',(1.)) DIRECTION('b',(2.));", "DIRECTION('a',(1.))"},
+        {"#1=DIRECTION('a';", "DIRECTION('a',$)"},
         {"#1=VECTOR('a',/*$,1.);", "VECTOR('a',$,1.)"},
         {"#1=NO_SUCH(.M.)/*;", nullptr},
         {"#1=(NO_SUCH(.M.)/*;", nullptr},
@@ -180,7 +181,8 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))" + end, 7, "semicolon", false},
         {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC;\nEND-ISO-10303-21", 0, nullptr, false},
         {header + "ENDSEC;\nDATA;\n" + records + "/* ; */", 8, "ends without", false},
-        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#\n2);\n#2=CARTESIAN_POINT('',(1\n.));\n" + end, 9, "found", false},
+        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#\n2);\n#2=CARTESIAN_POINT('',(1\n.));\n" + end, 9, "found",
+         false},
         // Sections and records that have no place.
         {header + "ENDSEC;\nANCHOR;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section ANCHOR", true},
         {header + "ENDSEC;\nDATA('S',('X'));\n" + records + end, 5, "name and schemas", true},

@@ -40,6 +40,7 @@ const char* careful_text_end(const char* p, const Bounds& bounds) {
         if (*++p == '\'') continue;
         const char* next = skip(p, bounds);
         if (*next == ',' || *next == ')') return p;
+        if (*next == ';' && (next + 1 == bounds.end || begins_statement(skip(next + 1, bounds)))) return p;
         if (next_statement(seen, p) != p) return nullptr;
         seen = p--;
     }
@@ -62,7 +63,8 @@ const char* value_end(const char* p, const Bounds& bounds) {
                 break;
             case '\'': {
                 const char* after = text_end(p, bounds);
-                if (!after) return bounds.end - 1;
+                if (!after)
+                    return static_cast<const char*>(std::memchr(p, ';', static_cast<std::size_t>(bounds.end - p)));
                 p = after - 1;
                 break;
             }
