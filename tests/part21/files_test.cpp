@@ -265,6 +265,20 @@ TEST_F(Exchange, WhatCanNotBeWritten) {
     EXPECT_EQ(messages.size(), 5u);
 }
 
+// Sets can hold no '$', so what was deleted leaves them; lists and arrays keep its place.
+TEST_F(Exchange, DeletedObjectsLeaveSets) {
+    read(file("#1=CARTESIAN_POINT('',(1.));\n#2=CARTESIAN_POINT('',(1.));\n#3=GEOMETRIC_SET('',(#1,#2,$));\n"
+              "#4=REPRESENTATION('',(#1,#2),$);\n#5=COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#1,#2,$)));"));
+    veld_delete(design->findObject(1));
+    object<mek_representation>(4)->items()->add(nullptr);
+    auto written = write();
+    EXPECT_EQ(written[3], "GEOMETRIC_SET('',(#2,$))");  // as the file had it
+    EXPECT_EQ(written[4], "REPRESENTATION('',(#2),$)");
+    EXPECT_EQ(written[5], "COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM(($,#2,$)))");
+    EXPECT_EQ(report.warnings, 2u);
+    EXPECT_EQ(report.errors, 1u);
+}
+
 TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
     const std::string path = folder / "part.stp", link = folder / "link.stp";
     std::ofstream(path) << "old";

@@ -550,6 +550,9 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
         void* value = nullptr;
         const char* begin = p;
         if (*p == '$') {
+            bool is_array = shape.type->aggregate_kind() == VeldAggregateKind::array;
+            bool is_text = element.kind == VeldKind::text || element.kind == VeldKind::binary;
+            if (!is_array && !is_text) value = const_cast<VeldRemnant*>(remnant(p, p + 1));
             ++p;
         } else if (!read_value(element, p, &value)) {
             p = value_end(begin, m_bounds);

@@ -112,7 +112,8 @@ private:
     void write_reference(Shape& shape, void* part);
     void write_select(VeldUnion* select);
     void write_aggregate(Shape& shape, VeldAggregate* aggregate);
-    void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
+    void write_element(Shape& shape, void** slot, bool can_be_absent);
+    bool is_gone(const Shape& element, void* held);
 
     // Why a value can not stand in a file; null when it can.
     const char* flaw(const Shape& shape, const void* slot) const;
@@ -737,26 +738,57 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
     bool nests = element.kind == VeldKind::select || element.element;
     if (nests && !enter(aggregate)) return;
     bool pointers = holds_pointer(element);
+    VeldAggregateKind kind = shape.type->aggregate_kind();
+    // Sets and bags can hold no '$', and do not mind becoming smaller.
+    bool can_shrink = pointers && (kind == VeldAggregateKind::set || kind == VeldAggregateKind::bag);
     std::size_t size = pointers ? sizeof(void*) : element.type->size();
     char* data = aggregate->data().as<char>();
+    unsigned gone = 0;
     m_output.put('(');
     for (unsigned i = 0; i < aggregate->size(); ++i, data += size) {
-        if (i) m_output.put(',');
+        auto* slot = reinterpret_cast<void**>(data);
+        if (pointers && reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved)
+            aggregate->_resolveExternal(slot, nullptr, 0);
+        if (can_shrink && is_gone(element, *slot)) {
+            ++gone;
+            continue;
+        }
+        if (i != gone) m_output.put(',');
         if (pointers)
-            write_element(element, reinterpret_cast<void**>(data), aggregate);
+            write_element(element, slot, kind == VeldAggregateKind::array);
         else if (element.kind == VeldKind::text && !*reinterpret_cast<char**>(data))
             m_output.put('$');
         else
             write_value(element, data);
     }
     m_output.put(')');
+    if (gone)
+        m_messages.warning(m_number, nullptr, "%s.%s: %u elements without an object were left out.",
+                           m_plan->type->name(), m_field->name(), gone);
     if (nests) leave();
 }
 
-void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
-    if (reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved) aggregate->_resolveExternal(slot, nullptr, 0);
-    if (!*slot) return m_output.put('$');
-    const VeldRemnant* remnant = veld_is_object(*slot) ? nullptr : VeldRemnant::at(*slot);
+// Whether there is nothing to write: no object, a deleted one, or a select without any.
+bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
+    const Shape* shape = &element;
+    for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
+        if (!veld_is_object(held)) return !held || !VeldRemnant::at(held);
+        if (shape->kind != VeldKind::select) return false;
+        auto* select = static_cast<VeldUnion*>(held);
+        auto& members = shape_of(select->classType().operator->()).members;
+        if (select->member() >= members.size()) return true;
+        shape = members[select->member()];
+        if (!holds_pointer(*shape)) return false;
+        if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved)
+            veld_access_object(select, &select->m_value.pointer);
+        held = select->m_value.pointer;
+    }
+    return false;
+}
+
+void VeldP21Emitter::write_element(Shape& shape, void** slot, bool can_be_absent) {
+    if (!*slot && can_be_absent) return m_output.put('$');
+    const VeldRemnant* remnant = !*slot || veld_is_object(*slot) ? nullptr : VeldRemnant::at(*slot);
     if (remnant) return m_output.put(remnant->text);
     write_value(shape, slot);
 }
