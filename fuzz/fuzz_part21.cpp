@@ -19,6 +19,7 @@ static void look_at_all(VeldDesign* design) {
 }
 
 static std::string written(VeldDesign* design) {
+    design->header("file_name");  // or each file would have one of its own, with its time
     static const std::string path =
         (std::filesystem::temp_directory_path() / ("part21-" + std::to_string(std::random_device()()))).string();
     if (!VeldP21Writer::write(design, path.c_str())) std::abort();
@@ -26,9 +27,6 @@ static std::string written(VeldDesign* design) {
     std::string text{std::istreambuf_iterator<char>(file), {}};
     file.close();
     std::filesystem::remove(path);
-    // The writer makes up a FILE_NAME where there was none, and the time is never the same.
-    if (std::size_t line = text.find("\nFILE_NAME("); !design->header("file_name") && line != std::string::npos)
-        text.erase(line, text.find('\n', line + 1) - line);
     return text;
 }
 

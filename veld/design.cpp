@@ -165,12 +165,6 @@ void VeldDesign::aliases(DictionaryOfString* dictionary) {
 
 bool VeldDesign::is_schema() const { return m_state->usable_schema; }
 
-VeldObject* VeldDesign::header(const char* name) {
-    for (VeldObject* record : m_state->headers)
-        if (veld_is_object(record) && veld_strcasecmp(record->classType()->name(), name) == 0) return record;
-    return nullptr;
-}
-
 namespace {
 
 // Binds a schema's dictionary to the registered classes.

@@ -91,7 +91,8 @@ public:
     void activate() override;
     bool is_schema() const;
 
-    // A record of the header section: "file_description", "file_name", "file_schema"; null when there is none.
+    // A record of the header section: "file_description", "file_name", "file_schema". The first two are made for a
+    // design that has none yet; null stands for others that it lacks.
     VeldObject* header(const char* name);
 
     void* _address() override { return this; }

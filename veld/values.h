@@ -17,6 +17,8 @@ public:
         if (Base::reach(index)) write(index, value);
         return self();
     }
+    // The value comes first; put(0, 12.5) would make a list of 13.
+    template <class I, std::enable_if_t<std::is_floating_point_v<I>, int> = 0> Self* put(Value, I) = delete;
     unsigned find(Value value) {
         if constexpr (is_set) {
             return Base::search(&value, {sizeof(T), hash, [](const void* a, const void* b) {

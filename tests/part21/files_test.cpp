@@ -36,11 +36,18 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
 
     close();
     design = VELD.newDesign("new", nullptr);
+    EXPECT_NE(write()[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
     new (design->dflt_section(), nullptr) mek_direction;
     auto written = write();
     EXPECT_NE(written[0].find("FILE_NAME('written.stp','2"), std::string::npos) << written[0];
     EXPECT_NE(written[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
     EXPECT_EQ(written[1], "DIRECTION($,())");
+    design->header("file_name")->putString("CAM 1.0", "originating_system", 0);
+    design->header("file_description")->getObject("description")->putString("made by hand", 0);
+    written = write();
+    EXPECT_NE(written[0].find("FILE_DESCRIPTION(('made by hand'),'2;1');FILE_NAME('new','2"), std::string::npos);
+    EXPECT_NE(written[0].find("+00:00',(''),(''),'','CAM 1.0','');"), std::string::npos);
+    EXPECT_EQ(design->header("file_population"), nullptr);
 }
 
 TEST_F(Exchange, NamesFollowTheProtocol) {

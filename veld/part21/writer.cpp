@@ -292,6 +292,27 @@ static std::string time_stamp() {
     return text;
 }
 
+VeldObject* VeldDesign::header(const char* name) {
+    auto is = [name](const char* other) { return veld_strcasecmp(name, other) == 0; };
+    for (VeldObject* record : m_state->headers)
+        if (veld_is_object(record) && is(record->classType()->name())) return record;
+    VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
+    VeldDomain* domain = schema && (is("file_description") || is("file_name")) ? schema->findDomain(name) : nullptr;
+    VeldObject* record = domain ? pnewInstance(domain, 0) : nullptr;
+    if (!record) return nullptr;
+    for (const VeldField& field : record->classType()->fields()) {
+        if (field.kind == VeldKind::text)
+            record->putString("", field.name(), 0);
+        else if (auto* texts = new (dflt_section(), nullptr) ListOfString)
+            record->putObject(texts->add(""), field.name(), 0);
+    }
+    record->putString("2;1", "implementation_level", 0);
+    record->putString(design_name(), "name", 0);
+    record->putString(time_stamp().c_str(), "time_stamp", 0);
+    m_state->headers.push_back(record);
+    return record;
+}
+
 static bool begins_with(const char* record, const char* keyword) {
     while (*keyword && upper(*record) == *keyword) ++record, ++keyword;
     return !*keyword && !is_name(*record);
@@ -357,7 +378,7 @@ bool VeldP21Emitter::is_usable_schema(VeldObject* header) const {
     return !names || std::all_of(names->begin(), names->end(), [this](char* name) { return is_usable_schema(name); });
 }
 
-// That of the design's protocol, or of the schema to which its objects belong.
+// That of the design's protocol, or of the schema to which its objects belong; without any, of one that is there.
 const char* VeldP21Emitter::schema_name() const {
     if (VeldAPContext* context = m_section->ap_context(); context && is_usable_schema(context->name()))
         return context->name();
@@ -365,6 +386,10 @@ const char* VeldP21Emitter::schema_name() const {
     VeldWalk walk(m_design, nullptr);
     while (!schema && walk.next())
         if (VeldDomain* domain = walk.type()->domain()) schema = domain->design();
+    for (std::size_t i = 0; !schema && i < VeldType::all().size(); ++i) {
+        VeldDomain* domain = VeldType::all()[i]->domain();
+        if (domain && domain->design() && domain->design()->own_ap_context()) schema = domain->design();
+    }
     if (!schema) return "";
     VeldAPContext* context = schema->own_ap_context();
     return context && context->name() ? context->name() : schema->design_name();
