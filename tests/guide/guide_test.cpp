@@ -50,10 +50,29 @@ TEST_F(Guide, ReadsMeasures) {
     auto* tolerance = only<mek_cylindricity_tolerance>();
     ASSERT_TRUE(tolerance && tolerance->magnitude());
     EXPECT_DOUBLE_EQ(in_millimetres(tolerance->magnitude()), 0.004);
-    auto* number = make<mek_measure_with_unit>(design);
-    number->value_component(make<mek_measure_value>(design));
-    number->value_component()->_count_measure(7);
-    EXPECT_EQ(in_millimetres(number), -1);
+    auto* inch = make<mek_conversion_based_unit_and_length_unit>(design);
+    inch->conversion_factor(tolerance->magnitude());
+    auto* measure = make<mek_measure_with_unit>(design);
+    measure->value_component(make<mek_measure_value>(design));
+    measure->value_component()->_positive_length_measure(2);
+    measure->unit_component(make<mek_unit>(design));
+    measure->unit_component()->_named_unit(inch);
+    EXPECT_DOUBLE_EQ(in_millimetres(measure), 0.008);
+    measure->value_component()->_count_measure(7);
+    EXPECT_TRUE(std::isnan(in_millimetres(measure)));
+}
+
+TEST_F(Guide, ChangesADesign) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    auto* product = *veld_instances<mek_product>(design).begin();
+    auto* point = *veld_instances<mek_cartesian_point>(design).begin();
+    auto* shape = *veld_instances<mek_advanced_brep_shape_representation>(design).begin();
+    unsigned items = shape->items()->size();
+    change(product, point, shape);
+    EXPECT_STREQ(product->name(), "Cover");
+    EXPECT_EQ(point->coordinates()->first(), 12.5);
+    EXPECT_EQ(shape->items()->size(), items - 1);
 }
 
 TEST_F(Guide, MergesSets) {
