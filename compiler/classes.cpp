@@ -265,9 +265,7 @@ std::string force_load_text(const Schema& schema) {
     out << "#include \"frame.h\"\n\n#include <meklib/declarations.h>\n#include <meklib/nested_values.h>\n\n"
         << "static VeldTypePtr* const types[] = {\n";
     for (const Class& type : schema.classes()) out << "    &veldtype_" << class_name(type) << ",\n";
-    for (const char* name : {"ListOfListOfInteger", "SetOfListOfInteger", "ArrayOfArrayOfDouble", "ListOfListOfDouble",
-                             "ArrayOfArrayOfArrayOfDouble", "ListOfListOfListOfDouble"})
-        out << "    &veldtype_" << name << ",\n";
+    for (const char* name : nested_values) out << "    &veldtype_" << name << ",\n";
     out << "};\n\nvoid meklib_force_load_all() {\n    for (VeldTypePtr* type : types) (*type)->force_load();\n}\n";
     return out.str();
 }

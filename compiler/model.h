@@ -16,6 +16,11 @@ struct Place {
     int line = 0;
 };
 
+// Aggregates of aggregates of numbers, which need no class of the schema: `frame` has them.
+inline constexpr const char* nested_values[] = {"ListOfListOfInteger",         "SetOfListOfInteger",
+                                                "ArrayOfArrayOfDouble",        "ListOfListOfDouble",
+                                                "ArrayOfArrayOfArrayOfDouble", "ListOfListOfListOfDouble"};
+
 // The type of an attribute, a select's member or an aggregate's element.
 struct Type {
     enum Kind { text, binary, real, integer, boolean, logical, list, set, bag, array, named };

@@ -13,11 +13,11 @@ namespace {
 
 // The members of the runtime's objects; an accessor of that name would hide them.
 const std::set<std::string> object_members = {
-    "_address",    "activate",       "add_manager",     "classType",    "clear_modified",  "clear_value",
-    "design",      "design_section", "find_manager",    "getAttribute", "getObject",       "getString",
-    "has_value",   "isDesign",       "is_modified",     "is_noted",     "modified",        "oid",
-    "p21_id",      "putObject",      "putString",       "recordCount",  "recordSize",      "size",
-    "slotAddress", "slotType",       "veld_attributes", "veld_members", "veld_supertypes", "veld_type"};
+    "_address",       "activate",        "add_manager",  "classType",       "clear_value", "design",
+    "design_section", "find_manager",    "getAttribute", "getObject",       "getString",   "has_value",
+    "isDesign",       "is_modified",     "is_noted",     "modified",        "oid",         "p21_id",
+    "putObject",      "putString",       "recordCount",  "recordSize",      "size",        "slotAddress",
+    "slotType",       "veld_attributes", "veld_members", "veld_supertypes", "veld_type"};
 
 // To those that a schema needs, `accessor` gives a capital letter.
 const std::set<std::string> cpp_words = {
@@ -226,12 +226,9 @@ private:
         if (type.innermost()) {
             m_aggregates.emplace(std::pair(type.depth(), type.domain()), type);
         } else {
-            static const std::set<std::string> nested = {"ListOfListOfInteger",         "SetOfListOfInteger",
-                                                         "ArrayOfArrayOfDouble",        "ListOfListOfDouble",
-                                                         "ArrayOfArrayOfArrayOfDouble", "ListOfListOfListOfDouble"};
             std::string name = type.domain();
-            if (name.find("Binary") != std::string::npos || (type.depth() > 1 && !nested.count(name)))
-                fault(place, "the library has no class " + name);
+            bool known = type.depth() == 1 || std::count(std::begin(nested_values), std::end(nested_values), name);
+            if (name.find("Binary") != std::string::npos || !known) fault(place, "the library has no class " + name);
         }
     }
     void aggregates() {
@@ -271,7 +268,7 @@ private:
             for (const Attribute& attribute : entity.attributes) {
                 std::string name = accessor(attribute.name);
                 if (object_members.count(name))
-                    fault(attribute.place, "the accessor '" + name + "' would hide one of the runtime's classes");
+                    fault(attribute.place, "the accessor '" + name + "' would hide one of the runtime's members");
                 if (cpp_words.count(name))
                     fault(attribute.place, "'" + name + "' is a word of C++: its accessor needs a capital letter");
             }
@@ -280,7 +277,7 @@ private:
             for (const Type& member : select.members) {
                 std::string name = accessor(member.name);
                 if (object_members.count("is_" + name) || object_members.count("_" + name))
-                    fault(select.place, "the accessors of '" + name + "' would hide one of the runtime's classes");
+                    fault(select.place, "the accessors of '" + name + "' would hide one of the runtime's members");
             }
         }
     }

@@ -1,7 +1,7 @@
 // Whatever the reader makes of an input, its writer's file must say the same: read again, it is written with the same
 // bytes, and looking at the objects between changes nothing.
 
-#include <meklib/meklib.h>
+#include "../tests/part21/look.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -9,14 +9,6 @@
 #include <fstream>
 #include <iterator>
 #include <random>
-
-static void look_at_all(VeldDesign* design) {
-    for (VeldWalk walk(design, nullptr); walk.next();)
-        for (const VeldField& field : walk.type()->fields()) {
-            walk.object()->getObject(field.name());
-            walk.object()->getString(field.name());
-        }
-}
 
 static std::string written(VeldDesign* design) {
     design->header("file_name");  // or each file would have one of its own, with its time
@@ -49,7 +41,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
     VeldDesign* design = VeldP21Parser::read(reinterpret_cast<const char*>(data), size, "input");
     if (!design) return 0;
     std::string first = written(design);
-    look_at_all(design);
+    look_at_everything(design);
     std::string again = written(design);
     VELD.closeDesign(design);
     if (again != first) fail("Looking changes what is written", first, again);

@@ -199,13 +199,18 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
     resolve_pending();
+    void** elements = static_cast<void**>(m_data);
+    if (!value) {  // so can be found what was deleted
+        for (unsigned i = 0; i < m_count; ++i)
+            if (!veld_is_object(elements[i])) return i;
+        return veld_not_found;
+    }
     if (classType()->aggregate_kind() == VeldAggregateKind::set)
         return static_cast<VeldSet*>(this)->search(
             &value,
             {sizeof value,
              [](const void* element) { return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3}; },
              [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
-    void** elements = static_cast<void**>(m_data);
     for (unsigned i = 0; i < m_count; ++i)
         if (elements[i] == value) return i;
     return veld_not_found;

@@ -1,48 +1,38 @@
 #include <veld/message.h>
 #include <veld/store.h>
-#include <veld/union.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdarg>
-#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <mutex>
 #include <string_view>
 
 namespace {
 
-// A list that any thread may add to and walk at the same time. Its entries stay for the life of the process.
+// A list for all threads.
 template <class T> class Register {
 public:
-    struct Entry {
-        std::atomic<T*> item;
-        std::atomic<Entry*> next{nullptr};
-    };
-
     void add(T* item) {
-        std::atomic<Entry*>* end = &m_first;
-        for (Entry* entry = end->load(); entry; entry = end->load()) {
-            T* free = nullptr;
-            if (entry->item.compare_exchange_strong(free, item)) return;
-            end = &entry->next;
-        }
-        auto* added = new Entry{{item}, {}};
-        for (Entry* last = nullptr; !end->compare_exchange_strong(last, added); last = nullptr) end = &last->next;
+        std::lock_guard lock(m_mutex);
+        m_items.push_back(item);
     }
     bool remove(T* item) {
-        for (Entry* entry = m_first.load(); entry; entry = entry->next.load()) {
-            T* held = item;
-            if (entry->item.compare_exchange_strong(held, nullptr)) return true;
-        }
-        return false;
+        std::lock_guard lock(m_mutex);
+        auto found = std::find(m_items.begin(), m_items.end(), item);
+        if (found == m_items.end()) return false;
+        m_items.erase(found);
+        return true;
     }
-    template <class Fits> T* find(Fits fits) const {
-        for (Entry* entry = m_first.load(); entry; entry = entry->next.load())
-            if (T* item = entry->item.load(); item && fits(item)) return item;
-        return nullptr;
+    template <class Fits> T* find(Fits fits) {
+        std::lock_guard lock(m_mutex);
+        auto found = std::find_if(m_items.begin(), m_items.end(), fits);
+        return found == m_items.end() ? nullptr : *found;
     }
 
 private:
-    std::atomic<Entry*> m_first{nullptr};
+    std::mutex m_mutex;
+    std::vector<T*> m_items;
 };
 
 Register<VeldDesign>& designs() {
@@ -55,16 +45,15 @@ Register<VeldAPContext>& contexts() {
     return *all;
 }
 
-std::string lower(const char* name) {
-    std::string text(name ? name : "");
+}  // namespace
+
+VeldInterface VELD;
+
+std::string veld_lower(std::string text) {
     for (char& c : text)
         if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
     return text;
 }
-
-}  // namespace
-
-VeldInterface VELD;
 
 VeldAPContext::VeldAPContext(const char* name, int number) : m_name(name), m_number(number) { contexts().add(this); }
 
@@ -114,7 +103,7 @@ VeldObject* VeldDesign::pnewInstance(VeldDomain* domain, unsigned capacity) {
 void VeldDesign::addName(const char* name, VeldObject* object) {
     if (!name) return;
     m_state->names[name] = object;
-    if (auto* domain = veld_cast<VeldDomain>(object)) m_state->domains[lower(name)] = domain;
+    if (auto* domain = veld_cast<VeldDomain>(object)) m_state->domains[veld_lower(name)] = domain;
 }
 
 VeldObject* VeldDesign::findObject(const char* name) {
@@ -152,7 +141,7 @@ void VeldDesign::addSchema(VeldDesign* schema) {
 const std::vector<VeldDesign*>& VeldDesign::schemas() const { return m_state->schemas; }
 
 VeldDomain* VeldDesign::findDomain(const char* name) {
-    auto found = m_state->domains.find(lower(name));
+    auto found = m_state->domains.find(veld_lower(name ? name : ""));
     return found != m_state->domains.end() && veld_is_object(found->second) ? found->second : nullptr;
 }
 
@@ -164,6 +153,40 @@ void VeldDesign::aliases(DictionaryOfString* dictionary) {
 }
 
 bool VeldDesign::is_schema() const { return m_state->usable_schema; }
+
+std::string veld_time_stamp() {
+    std::time_t now = std::time(nullptr);
+    std::tm parts{};
+#if defined(_WIN32)
+    gmtime_s(&parts, &now);
+#else
+    gmtime_r(&now, &parts);
+#endif
+    char text[32];
+    std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S+00:00", &parts);
+    return text;
+}
+
+VeldObject* VeldDesign::header(const char* name) {
+    auto is = [name](const char* other) { return veld_strcasecmp(name, other) == 0; };
+    for (VeldObject* record : m_state->headers)
+        if (veld_is_object(record) && is(record->classType()->name())) return record;
+    VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
+    VeldDomain* domain = schema && (is("file_description") || is("file_name")) ? schema->findDomain(name) : nullptr;
+    VeldObject* record = domain ? pnewInstance(domain, 0) : nullptr;
+    if (!record) return nullptr;
+    for (const VeldField& field : record->classType()->fields()) {
+        if (field.kind == VeldKind::text)
+            record->putString("", field.name(), 0);
+        else if (auto* texts = new (dflt_section(), nullptr) ListOfString)
+            record->putObject(texts->add(""), field.name(), 0);
+    }
+    record->putString("2;1", "implementation_level", 0);
+    record->putString(std::filesystem::path(design_name()).filename().u8string().c_str(), "name", 0);
+    record->putString(veld_time_stamp().c_str(), "time_stamp", 0);
+    m_state->headers.push_back(record);
+    return record;
+}
 
 namespace {
 

@@ -41,7 +41,6 @@ public:
     void own_ap_context(VeldAPContext* context) { m_context = context; }
 
     // Bytes taken from the system.
-    std::size_t memory() const;
 
     // The section whose memory holds the address; null for any other memory.
     static VeldDesignSection* of(const void* address) noexcept;
@@ -62,9 +61,6 @@ private:
 
 class VELD_API VeldDesign : public VeldObject {
 public:
-    explicit VeldDesign(const char* name);
-    ~VeldDesign() override;
-
     const char* design_name() const;
     VeldDesignSection* dflt_section();
 
@@ -102,6 +98,8 @@ public:
 
 private:
     friend class VeldInterface;
+    explicit VeldDesign(const char* name);
+    ~VeldDesign() override;
     void release();
 
     std::unique_ptr<State> m_state;
@@ -133,7 +131,7 @@ public:
     // Gives all of its memory back; that of a schema with the last design that uses it. Nothing may refer to its
     // objects any more, from other designs neither.
     void closeDesign(VeldDesign* design);
-    // Both look in memory only; the second reports a design that is not there.
+    // Both look in memory only; the second reports a design that is not there, unless that message is switched off.
     VeldDesign* findDesignInWorkspace(const char* name);
     VeldDesign* findDesign(const char* name);
     void error(const char* format, ...) VELD_PRINTF(2, 3);

@@ -24,8 +24,6 @@ std::string formatted(const char* format, std::va_list arguments) {
     return text;
 }
 
-void send(VeldSeverity severity, const std::string& text) { veld_send({severity, text.c_str(), nullptr, 0, 0}); }
-
 VeldErrorEntry entries[] = {{veld_error_design_not_found, "There is no design \"%s\" in the workspace.", true}};
 
 }  // namespace
@@ -51,14 +49,7 @@ void VeldErrorContext::error(const char* format, ...) {
 }
 
 void VeldErrorContext::error(const char* format, std::va_list arguments) {
-    send(VeldSeverity::error, formatted(format, arguments));
-}
-
-void VeldErrorContext::warning(const char* format, ...) {
-    std::va_list arguments;
-    va_start(arguments, format);
-    send(VeldSeverity::warning, formatted(format, arguments));
-    va_end(arguments);
+    veld_send({VeldSeverity::error, formatted(format, arguments).c_str(), nullptr, 0, 0});
 }
 
 VeldErrorEntry* VeldErrorContext::find_error(unsigned number) {

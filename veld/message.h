@@ -16,7 +16,7 @@ struct VeldMessage {
     std::uint64_t instance;  // the record's instance number, 0 when it concerns none
 };
 
-// Where messages go instead of standard error; an empty handler brings that back.
+// Where messages go instead of standard error; an empty handler brings that back. A handler must not throw.
 VELD_API void veld_on_message(std::function<void(const VeldMessage&)> handler);
 VELD_API void veld_send(const VeldMessage& message);
 
@@ -37,7 +37,6 @@ inline constexpr unsigned veld_error_design_not_found = 1064;
 class VELD_API VeldErrorContext {
 public:
     void error(const char* format, ...) VELD_PRINTF(2, 3);
-    void warning(const char* format, ...) VELD_PRINTF(2, 3);
     VeldErrorEntry* find_error(unsigned number);
     void error(const char* format, std::va_list arguments);
     // Reports an entry unless it is switched off.

@@ -54,7 +54,6 @@ public:
     void modified() noexcept { m_flags |= flag_modified; }
     bool is_modified() const noexcept { return m_flags & flag_modified; }
     bool is_noted() const noexcept { return m_flags & flag_noted; }
-    void clear_modified() noexcept { m_flags &= static_cast<std::uint16_t>(~flag_modified); }
 
     VeldDesignSection* design_section();  // null for objects outside any design
     VeldDesign* design();
@@ -71,7 +70,8 @@ public:
 
     // Generic access by name, or by position to an aggregate's elements. The name may be preceded by the
     // declaring entity ("si_unit.name") where an object has two attributes of one name. The put functions
-    // answer 0 and change nothing when there is no such attribute or it takes no such value.
+    // answer 0 and change nothing when there is no such attribute or it takes no such value. Beside a name the index
+    // means nothing.
     char putObject(VeldObject* value, const char* attribute, unsigned index);
     char putObject(VeldObject* value, unsigned index);
     char putString(const char* value, const char* attribute, unsigned index);

@@ -1,6 +1,7 @@
 // What the classes of a schema are made of. A class states its supertypes, attributes and members; all that is
 // alike for every class stands here.
 //
+//     extern MY_API VeldTypePtr veldtype_my_circle;
 //     class VELD_CLASS my_circle : public virtual my_conic {
 //         VELD_ENTITY(MY_API, my_circle, my_conic)
 //     public:

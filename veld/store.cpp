@@ -119,7 +119,6 @@ bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
         m_region = region;
         m_region_next = base;
         m_region_end = base + region;
-        m_memory += region;
     }
     auto* chunk = reinterpret_cast<VeldChunk*>(m_region_next);
     m_region_next += VeldChunk::size;
@@ -138,7 +137,6 @@ void* VeldDesignSection::Store::allocate_elsewhere(std::size_t size) noexcept {
     if (size <= largest_in_chunk) return next_chunk(size) ? allocate(size) : nullptr;
     auto* block = static_cast<Block*>(std::malloc(sizeof(Block) + size));
     if (!block) return nullptr;
-    block->size = size;
     enter(block);
     return block + 1;
 }
@@ -148,13 +146,11 @@ void VeldDesignSection::Store::enter(Block* block) noexcept {
     block->next = m_blocks;
     if (m_blocks) m_blocks->previous = block;
     m_blocks = block;
-    m_memory += block->size;
 }
 
 void VeldDesignSection::Store::leave(Block* block) noexcept {
     (block->previous ? block->previous->next : m_blocks) = block->next;
     if (block->next) block->next->previous = block->previous;
-    m_memory -= block->size;
 }
 
 void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
@@ -170,7 +166,6 @@ void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::s
         Block* old_block = static_cast<Block*>(block) - 1;
         leave(old_block);
         auto* moved = static_cast<Block*>(std::realloc(old_block, sizeof(Block) + new_size));
-        if (moved) moved->size = new_size;
         enter(moved ? moved : old_block);
         return moved ? moved + 1 : nullptr;
     }
@@ -200,8 +195,6 @@ const VeldRemnant* VeldDesignSection::Store::remnant(const char* text, std::size
 VeldDesignSection::VeldDesignSection(VeldDesign* design) : m_design(design), m_store(new Store(this)) {}
 
 VeldDesignSection::~VeldDesignSection() = default;
-
-std::size_t VeldDesignSection::memory() const { return m_store->memory(); }
 
 VeldDesignSection* VeldDesignSection::of(const void* address) noexcept {
     std::atomic<bool>* place = place_of(address, false);
@@ -234,7 +227,12 @@ void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTy
     return store.allocate_entity(size, of);
 }
 
-VeldNotes& VeldNotes::of(const VeldObject* owner) { return VeldDesignSection::Store::of(owner).notes(); }
+VeldNotes& VeldNotes::of(const VeldObject* owner) {
+    // A design lies on the heap, but what is its own concerns no other thread.
+    if (auto* design = VeldDesignSection::of(owner) ? nullptr : dynamic_cast<const VeldDesign*>(owner))
+        return const_cast<VeldDesign*>(design)->dflt_section()->store().notes();
+    return VeldDesignSection::Store::of(owner).notes();
+}
 
 const VeldNotes::Note* VeldNotes::find(const VeldObject* owner, const void* slot) const {
     auto note = m_notes.find({owner, slot});
@@ -318,16 +316,17 @@ const char* usual_blank(const VeldField& field) {
     return is_aggregate(field.kind) ? "()" : "$";
 }
 
-bool is_zero(const void* slot, std::size_t size) {
-    static const char zeros[8] = {};
-    return std::memcmp(slot, zeros, size) == 0;
-}
-
 }  // namespace
 
+bool veld_is_zero(VeldKind kind, const void* slot) {
+    static const char zeros[8] = {};
+    std::size_t size = number_size(kind);
+    return size && std::memcmp(slot, zeros, size) == 0;
+}
+
 const char* veld_blank(VeldObject* object, const VeldField& field, void* slot) {
-    if (std::size_t size = number_size(field.kind)) {
-        if (!is_zero(slot, size)) return nullptr;
+    if (number_size(field.kind)) {
+        if (!veld_is_zero(field.kind, slot)) return nullptr;
     } else if (field.kind == VeldKind::enumeration) {
         if (*static_cast<int*>(slot) != -1) return nullptr;
     } else if (holds_text(field.kind)) {

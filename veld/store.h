@@ -119,7 +119,6 @@ public:
     const VeldRemnant* remnant(const char* text, std::size_t length) noexcept;
 
     VeldChunk* first_chunk() const { return m_first; }
-    std::size_t memory() const { return m_memory; }
     VeldNotes& notes() { return m_notes; }
 
 private:
@@ -127,8 +126,6 @@ private:
     struct Block {
         Block* next;
         Block* previous;
-        std::size_t size;
-        std::size_t padding;
     };
     void enter(Block* block) noexcept;
     void leave(Block* block) noexcept;
@@ -140,7 +137,6 @@ private:
     VeldChunk* m_chunk = nullptr;
     VeldChunk* m_first = nullptr;
     VeldDesignSection* m_section;
-    std::size_t m_memory = 0;
     std::size_t m_region = 0;       // size of the last region
     char* m_region_next = nullptr;  // its first unused chunk
     char* m_region_end = nullptr;
@@ -193,20 +189,12 @@ const char* veld_blank(VeldObject* object, const VeldField& field, void* slot);
 // be written so anyway.
 void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length);
 
+bool veld_is_zero(VeldKind kind, const void* slot);  // false for what is no number
+
+std::string veld_lower(std::string text);
+
+// The time, as headers of files have it.
+std::string veld_time_stamp();
+
 // Without taking any itself.
 void veld_report_no_memory() noexcept;
-
-// A record of which only the text is known.
-class VeldTextRecord : public virtual VeldStructure {
-public:
-    VeldTextRecord() noexcept = default;
-    ~VeldTextRecord() override;
-    void* _address() override { return this; }
-    VeldTypePtr& classType() override;
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }
-    static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept;
-    using veld_self = VeldTextRecord;
-    static VeldTypePtr& veld_type();
-
-    const char* record = nullptr;  // "PRODUCT_TYPE('a',#1)"
-};

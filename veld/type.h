@@ -175,7 +175,7 @@ private:
     bool m_complex = false;
     bool m_abstract = false;
     std::vector<Offset> m_offsets;
-    std::vector<std::pair<const VeldType*, unsigned>> m_parts;  // m_offsets sorted, each base once
+    std::vector<std::pair<const VeldType*, unsigned>> m_parts;  // m_offsets with each base once
     std::vector<VeldTypePtr*> m_supers;
     std::vector<VeldType*> m_subtypes;
     std::vector<VeldVariable> m_variables;

@@ -12,7 +12,7 @@ public:
     VELD_TYPE(VeldUnion)
 
     // Makes the member of that name ("_length_measure") the current one; 0 when the select has no such member.
-    // A change of member releases what was held and clears the value.
+    // A change of member clears the value.
     char putAttribute(const char* name);
 
     static constexpr unsigned no_member = ~0u;

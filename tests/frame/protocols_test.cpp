@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <meklib/meklib.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -155,7 +156,7 @@ TEST_F(Protocols, AreNamedInFiles) {
         {meklib_schema_ap203, "FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"},
     };
     design->pnewInstance(meklib_schema()->findDomain("representation_item"), 0);
-    const std::string path = testing::TempDir() + "protocols_test.stp";
+    const std::string path = testing::TempDir() + "protocols_test-" + std::to_string(getpid()) + ".stp";
     for (auto& c : cases) {
         meklib_put_schema(design, c.protocol);
         ASSERT_TRUE(VeldP21Writer::write(design, path.c_str()));

@@ -1,9 +1,10 @@
 // Reads and writes small exchange files for the tests.
 #pragma once
 
-#include <meklib/meklib.h>
+#include "look.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <map>
@@ -19,8 +20,9 @@ class Exchange : public ::testing::Test {
 protected:
     static void SetUpTestSuite() { meklib_init(); }
     void SetUp() override {
-        folder = std::filesystem::temp_directory_path() /
-                 (std::string("part21-") + ::testing::UnitTest::GetInstance()->current_test_info()->name());
+        folder =
+            std::filesystem::temp_directory_path() /
+            ("part21-" + std::to_string(getpid()) + ::testing::UnitTest::GetInstance()->current_test_info()->name());
         std::filesystem::create_directory(folder);
         veld_on_message([this](const VeldMessage& message) {
             messages.push_back({message.text, message.line, message.instance});
@@ -51,18 +53,6 @@ protected:
         close();
         messages.clear();
         design = VeldP21Parser::read(text.data(), text.size(), "test.stp", &report);
-    }
-
-    // Does for every value what its getter does.
-    void look_at_everything() {
-        for (VeldWalk walk(design, nullptr); walk.next();)
-            for (const VeldField& field : walk.type()->fields()) {
-                char* slot = static_cast<char*>(walk.start()) + field.offset;
-                if (field.type->aggregate_kind() != VeldAggregateKind::none)
-                    veld_aggregate(walk.object(), *reinterpret_cast<VeldAggregate**>(slot), field.type->pointer());
-                else if (field.kind == VeldKind::object || field.kind == VeldKind::select)
-                    veld_reference(walk.object(), *reinterpret_cast<void**>(slot));
-            }
     }
 
     // What the writer makes of the design; its records by number, the header's one after the other under 0.

@@ -274,8 +274,9 @@ TEST_F(Exchange, WhatCanNotBeWritten) {
 
 // Sets can hold no '$', so what was deleted leaves them; lists and arrays keep its place.
 TEST_F(Exchange, DeletedObjectsLeaveSets) {
-    read(file("#1=CARTESIAN_POINT('',(1.));\n#2=CARTESIAN_POINT('',(1.));\n#3=GEOMETRIC_SET('',(#1,#2,$));\n"
-              "#4=REPRESENTATION('',(#1,#2),$);\n#5=COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#1,#2,$)));"));
+    read(file(
+        "#1=CARTESIAN_POINT('',(1.));\n#2=CARTESIAN_POINT('',(1.));\n#3=GEOMETRIC_SET('',(#1,#2,$));\n"
+        "#4=REPRESENTATION('',(#1,#2),$);\n#5=COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#1,#2,$)));"));
     veld_delete(design->findObject(1));
     object<mek_representation>(4)->items()->add(nullptr);
     auto written = write();
@@ -284,6 +285,19 @@ TEST_F(Exchange, DeletedObjectsLeaveSets) {
     EXPECT_EQ(written[5], "COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM(($,#2,$)))");
     EXPECT_EQ(report.warnings, 2u);
     EXPECT_EQ(report.errors, 1u);
+}
+
+// What was kept as text names records of its own file by their numbers there.
+TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
+    const std::string text = file("#1=VERTEX_POINT('',#2);\n#2=NO_SUCH(#1);");
+    VeldDesign* other = VeldP21Parser::read(text.data(), text.size(), "other.stp");
+    read(file("#1=VERTEX_LOOP('',$);\n#2=CARTESIAN_POINT('',(1.));"));
+    object<mek_vertex_loop>(1)->loop_vertex(veld_cast<mek_vertex>(other->findObject(1)));
+    auto written = write();
+    EXPECT_EQ(written[1], "VERTEX_LOOP('',#3)");
+    EXPECT_EQ(written[3], "VERTEX_POINT('',$)");
+    EXPECT_TRUE(report.lossy);
+    VELD.closeDesign(other);
 }
 
 TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
@@ -329,6 +343,10 @@ TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
     EXPECT_FALSE(VeldP21Writer::write(design, ""));
 }
 
+struct Manager : VeldManager {
+    unsigned manager_type() override { return 1; }
+};
+
 // Best run under the thread sanitizer.
 TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
     const std::string text = file(
@@ -341,6 +359,7 @@ TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
         threads.emplace_back([&, path = (folder / std::to_string(i)).string()] {
             for (int round = 0; round < 20; ++round) {
                 VeldDesign* own = VeldP21Parser::read(text.data(), text.size(), "test.stp");
+                own->add_manager(new Manager);
                 double sum = 0;
                 for (auto* point : veld_instances<mek_cartesian_point>(own)) sum += point->coordinates()->last();
                 sound += sum == 2 && VeldP21Writer::write(own, path.c_str());

@@ -1,25 +1,10 @@
 // Reads exchange files, looks at every value as a client would, writes them and compares: nothing may have changed.
 //
 //     part21_round_trip FILE...
-#include <meklib/meklib.h>
+#include "look.h"
 #include "plain_reader.h"
 
 #include <cstdio>
-
-// Does for every field of every object what its getter does.
-static void look_at_everything(VeldDesign* design) {
-    VeldWalk walk(design, nullptr);
-    while (walk.next()) {
-        VeldObject* object = walk.object();
-        for (const VeldField& field : walk.type()->fields()) {
-            void** slot = reinterpret_cast<void**>(static_cast<char*>(walk.start()) + field.offset);
-            if (field.type->aggregate_kind() != VeldAggregateKind::none)
-                veld_aggregate(object, reinterpret_cast<VeldAggregate*&>(*slot), field.type->pointer());
-            else if (field.kind == VeldKind::object || field.kind == VeldKind::select)
-                veld_reference(object, *slot);
-        }
-    }
-}
 
 static bool check(const char* path, const std::string& copy) {
     VeldP21Report read, written;

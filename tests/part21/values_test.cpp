@@ -142,7 +142,7 @@ TEST_F(Exchange, RecordsComeBackAsTheyWere) {
     for (auto& [given, expected] : cases) {
         SCOPED_TRACE(given);
         read(file(std::string("#1=") + given + ";" + others + "#99=DIMENSIONAL_EXPONENTS(0.,0.,0.,0.,0.,0.,0.);"));
-        look_at_everything();
+        look_at_everything(design);
         EXPECT_EQ(write()[1], expected ? expected : given);
         EXPECT_TRUE(messages.empty()) << messages.front().text;
         EXPECT_FALSE(report.lossy);
@@ -187,7 +187,7 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         for (auto& [text, line, instance] : messages)
             told |= text.find(message) != std::string::npos && line == 9 && instance == 1;
         EXPECT_TRUE(told) << messages.front().text;
-        look_at_everything();
+        look_at_everything(design);
         EXPECT_EQ(write()[1], record);
     }
 }
@@ -202,7 +202,7 @@ TEST_F(Exchange, CombinationsWithoutAClass) {
     ASSERT_NE(design->findObject(1), nullptr);
     EXPECT_STREQ(design->findObject(1)->getString("name"), "t");
     EXPECT_NE(veld_cast(design->findObject(1), veldtype_mek_position_tolerance), nullptr);
-    look_at_everything();
+    look_at_everything(design);
     EXPECT_EQ(write()[1], record);
     EXPECT_FALSE(report.lossy);
 

@@ -62,7 +62,7 @@ INSTANTIATE_TEST_SUITE_P(
         Fault{new_file, "ENTITY line;\n  SELF\\item.name : STRING;\nEND_ENTITY;\n",
               "2: error: 'item' is no supertype of 'line'"},
         Fault{new_file, "ENTITY line;\n  modified : BOOLEAN;\nEND_ENTITY;\n",
-              "2: error: the accessor 'modified' would hide one of the runtime's classes"},
+              "2: error: the accessor 'modified' would hide one of the runtime's members"},
         Fault{new_file, "ENTITY line;\n  union : BOOLEAN;\nEND_ENTITY;\n",
               "2: error: 'union' is a word of C++: its accessor needs a capital letter"},
         Fault{new_file, "ENTITY a_b;\nEND_ENTITY;\nTYPE a = ENUMERATION OF\n  (b);\nEND_TYPE;\n",

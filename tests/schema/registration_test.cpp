@@ -142,7 +142,15 @@ TEST_F(Registration, AgreesWithTheSources) {
             combinations.push_back(components);
             continue;
         }
-        std::string text = declared[type->name()];
+        std::string text;
+        std::istringstream lines(declared[type->name()]);
+        for (std::string line; std::getline(lines, line);) {
+            std::size_t last = line.rfind(' ') + 1;
+            bool is_attribute = line.find(" : ") != std::string::npos;
+            text +=
+                is_attribute ? line.substr(0, last) + stored(line.substr(last, line.size() - last - 1)) + ';' : line;
+            text += '\n';
+        }
         if (std::size_t at = text.find("LIST OF LOGICAL"); at != std::string::npos)  // has the BOOLEANs' class
             text.replace(at, 15, "LIST OF BOOLEAN");
         EXPECT_EQ(declaration(type), text);

@@ -42,6 +42,9 @@ TEST(Aggregates, ListsKeepOrderAndRepetitions) {
         (void)point;
     }
     EXPECT_EQ(visits, 7) << "of 8, one of which went on the way";
+    ASSERT_EQ(list->first(), points[2]);
+    veld_delete(points[2]);
+    EXPECT_EQ(list->find(nullptr), 0u) << "what was deleted can still be taken out";
     VELD.closeDesign(design);
 }
 

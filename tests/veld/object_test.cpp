@@ -232,8 +232,8 @@ TEST_F(Objects, OwnTheirManagers) {
 }
 
 // The parts of its objects lie elsewhere than those of a point.
-class OwnPoint : public shp_point {
-    double m_more[4] = {};
+struct OwnPoint : shp_point {
+    double more[4] = {};
 };
 
 TEST_F(Objects, OfUnregisteredClassesStayOutsideDesigns) {

@@ -1,19 +1,11 @@
 #include <veld/part21/names.h>
 
-#include <veld/text.h>
-
 #include <algorithm>
 #include <tuple>
 
 namespace p21 {
 
 namespace {
-
-std::string lower(std::string name) {
-    for (char& c : name)
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-    return name;
-}
 
 bool contains(const std::vector<const VeldType*>& types, const VeldType* type) {
     return std::find(types.begin(), types.end(), type) != types.end();
@@ -147,7 +139,7 @@ Path Names::member_for(VeldType* select, const VeldType* of) {
 
 Path Names::member_for(VeldType* select, const std::string& keyword) const {
     Path path;
-    for (std::string name = lower(keyword); path.steps.empty();) {
+    for (std::string name = veld_lower(keyword); path.steps.empty();) {
         path = nearest_member(select, [&name](const VeldVariable& member, const VeldType* type) {
             return type->kind() != VeldKind::object && name == member.name + 1 ? 0 : VeldType::absent;
         });
@@ -169,7 +161,7 @@ const char* Names::declared_on(const std::string& name) const {
 }
 
 bool Names::is_declared_on(const char* name, const char* base) const {
-    for (std::string type = lower(name); type != base;) {
+    for (std::string type = veld_lower(name); type != base;) {
         const char* next = declared_on(type);
         if (!next) return false;
         type = next;

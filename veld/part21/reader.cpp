@@ -168,7 +168,8 @@ bool VeldP21Reader::choose_schemas() {
         }
     }
     if (!VeldP21Parser::set_schemas_fn || VeldP21Parser::set_schemas_fn(m_design, &names) != 0) {
-        m_messages.error(0, nullptr, "There is no schema to read the file by: initialise the library that has one first.");
+        m_messages.error(0, nullptr,
+                         "There is no schema to read the file by: initialise the library that has one first.");
         return false;
     }
     m_design->state().file_context = m_design->own_ap_context();

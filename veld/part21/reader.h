@@ -6,6 +6,7 @@
 #include <veld/part21/messages.h>
 #include <veld/part21/names.h>
 #include <veld/part21/targets.h>
+#include <veld/part21/text_record.h>
 #include <veld/union.h>
 
 #include <unordered_map>

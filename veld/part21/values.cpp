@@ -2,7 +2,6 @@
 #include <veld/part21/number.h>
 #include <veld/part21/reader.h>
 #include <veld/part21/text.h>
-#include <veld/union.h>
 
 #include <new>
 
@@ -127,27 +126,8 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     } else if (read_value(*field.shape, p, slot)) {
         p = skip(p);
         if (*p == ',' || *p == ')' || *p == ';') {
-            if (field.can_be_absent) {
-                bool zero = false;
-                switch (field.shape->kind) {
-                    case VeldKind::real:
-                        zero = *reinterpret_cast<double*>(slot) == 0;
-                        break;
-                    case VeldKind::single:
-                        zero = *reinterpret_cast<float*>(slot) == 0;
-                        break;
-                    case VeldKind::integer:
-                        zero = *reinterpret_cast<int*>(slot) == 0;
-                        break;
-                    case VeldKind::boolean:
-                    case VeldKind::logical:
-                        zero = *slot == 0;
-                        break;
-                    default:
-                        break;
-                }
-                if (zero) veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
-            }
+            if (field.can_be_absent && veld_is_zero(field.shape->kind, slot))
+                veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
             return p;
         }
         unexpected(p, "a comma or parenthesis");

@@ -3,11 +3,11 @@
 #include <veld/part21/names.h>
 #include <veld/part21/number.h>
 #include <veld/part21/text.h>
+#include <veld/part21/text_record.h>
 #include <veld/union.h>
 
 #include <algorithm>
 #include <cmath>
-#include <ctime>
 #include <filesystem>
 #include <unordered_map>
 #include <unordered_set>
@@ -112,7 +112,7 @@ private:
     void write_reference(Shape& shape, void* part);
     void write_select(VeldUnion* select);
     void write_aggregate(Shape& shape, VeldAggregate* aggregate);
-    void write_element(Shape& shape, void** slot, bool can_be_absent);
+    void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
     bool is_gone(const Shape& element, void* held);
 
     // Why a value can not stand in a file; null when it can.
@@ -120,6 +120,7 @@ private:
     bool enter(void* value);
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);
+    void write_kept(const char* text, VeldObject* owner);
 
     const Plan& plan_of(VeldType* type);
     const Plan& make_plan(VeldType* type);
@@ -279,40 +280,6 @@ std::uint64_t VeldP21Emitter::number_of(VeldObject* object) {
     return number;
 }
 
-static std::string time_stamp() {
-    std::time_t now = std::time(nullptr);
-    std::tm parts{};
-#if defined(_WIN32)
-    gmtime_s(&parts, &now);
-#else
-    gmtime_r(&now, &parts);
-#endif
-    char text[32];
-    std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S+00:00", &parts);
-    return text;
-}
-
-VeldObject* VeldDesign::header(const char* name) {
-    auto is = [name](const char* other) { return veld_strcasecmp(name, other) == 0; };
-    for (VeldObject* record : m_state->headers)
-        if (veld_is_object(record) && is(record->classType()->name())) return record;
-    VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
-    VeldDomain* domain = schema && (is("file_description") || is("file_name")) ? schema->findDomain(name) : nullptr;
-    VeldObject* record = domain ? pnewInstance(domain, 0) : nullptr;
-    if (!record) return nullptr;
-    for (const VeldField& field : record->classType()->fields()) {
-        if (field.kind == VeldKind::text)
-            record->putString("", field.name(), 0);
-        else if (auto* texts = new (dflt_section(), nullptr) ListOfString)
-            record->putObject(texts->add(""), field.name(), 0);
-    }
-    record->putString("2;1", "implementation_level", 0);
-    record->putString(design_name(), "name", 0);
-    record->putString(time_stamp().c_str(), "time_stamp", 0);
-    m_state->headers.push_back(record);
-    return record;
-}
-
 static bool begins_with(const char* record, const char* keyword) {
     while (*keyword && upper(*record) == *keyword) ++record, ++keyword;
     return !*keyword && !is_name(*record);
@@ -344,7 +311,7 @@ void VeldP21Emitter::write_header() {
         m_output.put("FILE_NAME(");
         write_text(std::filesystem::path(m_path).filename().u8string().c_str());
         m_output.put(",");
-        write_text(time_stamp().c_str());
+        write_text(veld_time_stamp().c_str());
         m_output.put(",(''),(''),'veld','','');\n");
     }
     VeldObject* schema = take("FILE_SCHEMA");
@@ -607,7 +574,7 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
             !(veld_is_object(held) && field.shape->element && static_cast<VeldAggregate*>(held)->is_provisional()))
             return write_value(*field.shape, slot);
     }
-    if (const char* blank = veld_blank(object, *field.field, slot)) return m_output.put(blank);
+    if (const char* blank = veld_blank(object, *field.field, slot)) return write_kept(blank, object);
     if (field.whole_number) return m_output.put('0');
     write_value(*field.shape, slot);
 }
@@ -650,6 +617,14 @@ void VeldP21Emitter::write_nothing(const char* reason) {
     m_output.put('$');
     m_messages.report().lossy = true;
     m_messages.error(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
+}
+
+// A text that the reader kept. The numbers in it are those of its own file.
+void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
+    if (std::strchr(text, '#') && VeldDesignSection::of(owner) != m_section)
+        write_nothing("in another design it refers to something that was never read as an object");
+    else
+        m_output.put(text);
 }
 
 void VeldP21Emitter::write_value(Shape& shape, void* slot) {
@@ -780,7 +755,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
         }
         if (i != gone) m_output.put(',');
         if (pointers)
-            write_element(element, slot, kind == VeldAggregateKind::array);
+            write_element(element, slot, aggregate);
         else if (element.kind == VeldKind::text && !*reinterpret_cast<char**>(data))
             m_output.put('$');
         else
@@ -811,10 +786,10 @@ bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
     return false;
 }
 
-void VeldP21Emitter::write_element(Shape& shape, void** slot, bool can_be_absent) {
-    if (!*slot && can_be_absent) return m_output.put('$');
+void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
+    if (!*slot && aggregate->classType()->aggregate_kind() == VeldAggregateKind::array) return m_output.put('$');
     const VeldRemnant* remnant = !*slot || veld_is_object(*slot) ? nullptr : VeldRemnant::at(*slot);
-    if (remnant) return m_output.put(remnant->text);
+    if (remnant) return write_kept(remnant->text, aggregate);
     write_value(shape, slot);
 }
 

@@ -1,5 +1,6 @@
+#include <veld/part21/text_record.h>
+
 #include <veld/schema_class.h>
-#include <veld/store.h>
 
 VeldTextRecord::~VeldTextRecord() = default;
 
