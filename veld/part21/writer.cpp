@@ -121,6 +121,7 @@ private:
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);
     void write_kept(const char* text, VeldObject* owner);
+    bool refers_elsewhere(const char* text, VeldObject* owner) const;
 
     const Plan& plan_of(VeldType* type);
     const Plan& make_plan(VeldType* type);
@@ -383,6 +384,13 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
     if (plan.simple && !object->is_noted()) return write_part(start, object, plan.whole);
     const VeldNotes::Note* others =
         object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
+    if (others && refers_elsewhere(others->text, object)) {
+        m_messages.report().lossy = true;
+        m_messages.error(m_number, nullptr,
+                         "Parts of the %s that were kept as text mean another file, and were left out.",
+                         plan.type->name());
+        others = nullptr;
+    }
     if (plan.type == VeldTextRecord::veld_type().raw()) {
         m_output.put(reinterpret_cast<VeldTextRecord*>(start)->record);
     } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
@@ -619,9 +627,13 @@ void VeldP21Emitter::write_nothing(const char* reason) {
     m_messages.error(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
 }
 
-// A text that the reader kept. The numbers in it are those of its own file.
+// Whether a text that the reader kept has numbers in it that mean records of another file.
+bool VeldP21Emitter::refers_elsewhere(const char* text, VeldObject* owner) const {
+    return std::strchr(text, '#') && VeldDesignSection::of(owner) != m_section;
+}
+
 void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
-    if (std::strchr(text, '#') && VeldDesignSection::of(owner) != m_section)
+    if (refers_elsewhere(text, owner))
         write_nothing("in another design it refers to something that was never read as an object");
     else
         m_output.put(text);
