@@ -30,9 +30,11 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     meklib_put_schema(design, meklib_schema_ap203);
     EXPECT_NE(write()[0].find("FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"), std::string::npos);
 
-    // A name that only this library knows.
-    read(file("", "step_merged_ap_schema"));
-    EXPECT_NE(write()[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
+    // A name that only this library knows, and none at all.
+    for (const char* schema : {"('step_merged_ap_schema')", "$", "()"}) {
+        read(std::string("ISO-10303-21;HEADER;FILE_SCHEMA(") + schema + ");ENDSEC;DATA;ENDSEC;END-ISO-10303-21;");
+        EXPECT_NE(write()[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
+    }
 
     close();
     design = VELD.newDesign("new", nullptr);
@@ -131,6 +133,8 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a',(1.),5);", "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a',(1.,x y));", "DIRECTION('a',$)"},
         {"#1=DIRECTION;", nullptr},
+        {"#1=", nullptr},
+        {"#1=DIRECTION('a); #9=DIRECTION('b',(1.));", "DIRECTION($,$)"},
         {"#1 DIRECTION('a',(1.));", nullptr},
         {"#=DIRECTION('a',(1.));", nullptr},
         {"#1=(LENGTH_UNIT()SI_UNIT;", nullptr},
@@ -187,9 +191,13 @@ TEST_F(Exchange, OddFilesAreRead) {
          false},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))" + end, 7, "semicolon", false},
         {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC;\nEND-ISO-10303-21", 0, nullptr, false},
+        {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC\nEND-ISO-10303-21", 7, "after ENDSEC", false},
+        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))\nEND-ISO-10303-21;", 7,
+         "semicolon", false},
         {header + "ENDSEC;\nDATA;\n" + records + "/* ; */", 8, "ends without", false},
-        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#\n2);\n#2=CARTESIAN_POINT('',(1\n.));\n" + end, 9, "found",
-         false},
+        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#\n2);\n#2=CARTESIAN_POINT('',(1\n.));\n" + end, 6,
+         "no line break", false},
+        {header + "ENDSEC;\nmade by me (v1);\nDATA;\n" + records + end, 5, "no record", true},
         // Sections and records that have no place.
         {header + "ENDSEC;\nANCHOR;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section ANCHOR", true},
         {header + "ENDSEC;\nDATA('S',('X'));\n" + records + end, 5, "name and schemas", true},

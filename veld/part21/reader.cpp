@@ -87,7 +87,7 @@ bool VeldP21Reader::find_header() {
             in_header &= !is(word, "ENDSEC");
         } else if (word.size() && *skip(word.end) == '(') {
             find_header_record(word);
-        } else if (word.size() && !in_header) {
+        } else if (word.size() && !in_header && *skip(word.end) == ';') {
             leave_out_section(word);
         } else {
             leave_out(word.begin);
@@ -207,19 +207,22 @@ void VeldP21Reader::find_records() {
         } else if (is(word, "DATA")) {
             begin_data(word);
             in_data = true;
-        } else if (in_data || !word.size()) {
+        } else if (in_data || !word.size() || *skip(word.end) != ';') {
             leave_out(p);
         } else {
             leave_out_section(word);
         }
     }
     // Even the last semicolon may be missing.
-    constexpr std::ptrdiff_t most = 1 << 16;
-    std::string text(rest, rest + std::min(most, m_bounds.file_end - rest));
+    std::string text(rest, m_bounds.file_end);
     text += ';';
     Bounds bounds(text.data() + text.size());
     const char* p = p21::skip(text.data(), bounds);
     while (*p == ';' && p + 1 < bounds.end) p = p21::skip(p + 1, bounds);
+    if (is(word_at(p), "ENDSEC")) {
+        m_messages.error(0, m_bounds.end, "There is no semicolon after ENDSEC.");
+        p = p21::skip(word_at(p).end, bounds);
+    }
     if (is(word_at(p), "END-ISO-10303-21")) return;
     if (*p == ';') {
         m_messages.warning(0, m_bounds.end - 1, "The file ends without END-ISO-10303-21.");
@@ -271,12 +274,18 @@ void VeldP21Reader::find_record() {
                          static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
     }
     p = skip(p + 1);
+    if (*p == '#') {  // the next record
+        m_next = p;
+        m_messages.report().lossy = true;
+        m_messages.error(number, start, "The record is malformed and was left out.");
+        return;
+    }
     const char* end = statement_end(p, m_bounds);
     if (end[-1] == ';' && end[-2] != ')') {
-        // The semicolon may be that of the section's end.
+        // The semicolon may be that of the end of the section or file.
         const char* last = end - 1;
-        while (last > p && is_name(last[-1])) --last;
-        if (is({last, end - 1}, "ENDSEC")) end = last;
+        while (last > p && (is_name(last[-1]) || last[-1] == '-')) --last;
+        if (is({last, end - 1}, "ENDSEC") || is({last, end - 1}, "END-ISO-10303-21")) end = last;
     }
     m_next = end;
     m_number = number;

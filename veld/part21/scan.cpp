@@ -27,20 +27,25 @@ const char* skip_blanks(const char* p, const Bounds& bounds) {
     }
 }
 
-// The next line from p on that begins a statement; the end when there is none.
+// The next statement that begins a line or follows a semicolon; the end when there is none.
 static const char* next_statement(const char* p, const char* end) {
-    while ((p = std::find_if(p, end, is_break)) != end)
-        if (begins_statement(++p)) return p;
+    auto can_precede = [](char c) { return is_break(c) || c == ';'; };
+    while ((p = std::find_if(p, end, can_precede)) != end && ++p != end)
+        if (begins_statement(p)) return p;
     return end;
 }
 
 const char* careful_text_end(const char* p, const Bounds& bounds) {
-    const char* seen = p;  // up to there no line begins a statement
+    const char* seen = p;    // up to there no line begins a statement
+    const char* passed = p;  // up to there blanks and comments were skipped
     for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(bounds.end - p)))); ++p) {
         if (*++p == '\'') continue;
-        const char* next = skip(p, bounds);
+        const char* next = std::find_if_not(p, bounds.end, is_blank);
+        if (*next == '/') next = next < passed ? passed : passed = skip(next, bounds);
         if (*next == ',' || *next == ')') return p;
-        if (*next == ';' && (next + 1 == bounds.end || begins_statement(skip(next + 1, bounds)))) return p;
+        if (*next == ';' &&
+            (next + 1 == bounds.end || begins_statement(std::find_if_not(next + 1, bounds.end, is_blank))))
+            return p;
         if (next_statement(seen, p) != p) return nullptr;
         seen = p--;
     }

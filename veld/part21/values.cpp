@@ -16,10 +16,14 @@ int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? lengt
 // Whether a line ends in the middle of a number or name, as some writers have it.
 bool breaks_in_token(const char* p, const char* end) {
     auto in_token = [](char c) { return is_name(c) || c == '.' || c == '#' || c == '-' || c == '+'; };
-    while ((p = std::find_if(p, end, is_break)) != end) {
-        const char* next = std::find_if_not(p, end, is_break);
-        if (next != end && in_token(p[-1]) && in_token(*next)) return true;
-        p = next;
+    for (; p < end; ++p) {
+        if (*p == '\'') {
+            p = std::find(p + 1, end, '\'');
+        } else if (is_break(*p)) {
+            const char* next = std::find_if_not(p, end, is_break);
+            if (next != end && in_token(p[-1]) && in_token(*next)) return true;
+            p = next - 1;
+        }
     }
     return false;
 }
@@ -136,6 +140,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     const char* end = p;
     while (end > begin && is_blank(end[-1])) --end;
     if (breaks_in_token(begin, end)) {
+        m_messages.warning(m_number, begin, "%s is read as if there were no line break in it.", place());
         std::string joined;
         std::remove_copy_if(begin, end, std::back_inserter(joined), is_break);
         joined += ';';
@@ -300,6 +305,13 @@ bool VeldP21Reader::read_text(const char*& p, char*& slot) {
         if (!decode_text(raw, m_decoded)) return unexpected(p, "a text without NUL or half characters");
         if (has_lone_quote(raw))
             m_messages.warning(m_number, p, "%s: an apostrophe that is not doubled ends no text here.", place());
+        const char* line = raw.begin;
+        while ((line = std::find_if(line, raw.end, is_break)) != raw.end && !begins_statement(++line)) {
+        }
+        if (line != raw.end) {
+            m_messages.report().lossy = true;
+            m_messages.error(m_number, p, "%s holds other records: a quote is missing.", place());
+        }
         slot = made(m_store->text(m_decoded.data(), m_decoded.size()));
     }
     p = end;

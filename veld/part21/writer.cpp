@@ -343,7 +343,9 @@ bool VeldP21Emitter::is_usable_schema(const char* name) const {
 
 bool VeldP21Emitter::is_usable_schema(VeldObject* header) const {
     auto* names = veld_cast<ListOfString>(header->getObject("schema_identifiers"));
-    return !names || std::all_of(names->begin(), names->end(), [this](char* name) { return is_usable_schema(name); });
+    if (!names) return veld_cast<VeldTextRecord>(header) != nullptr;
+    return names->size() &&
+           std::all_of(names->begin(), names->end(), [this](char* name) { return is_usable_schema(name); });
 }
 
 // That of the design's protocol, or of the schema to which its objects belong; without any, of one that is there.
