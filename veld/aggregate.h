@@ -188,11 +188,13 @@ public:
     char contains(X* value) { return find(value) != veld_not_found; }
     void removeValue(X* value) { Base::_remove(value, X::veld_type()); }
 
-    X* get(unsigned i) { return i < Base::m_count ? _element(i) : nullptr; }
-    X* operator[](unsigned i) { return get(i); }
-    X* first() { return get(0); }
-    X* last() { return Base::m_count ? _element(Base::m_count - 1) : nullptr; }
-    X* _element(unsigned i) {  // i must be below size()
+    // Past the end there is null.
+    X* get(unsigned i) { return _element(i); }
+    X* operator[](unsigned i) { return _element(i); }
+    X* first() { return _element(0); }
+    X* last() { return _element(Base::m_count - 1); }
+    X* _element(unsigned i) {
+        if (i >= Base::m_count) return nullptr;
         X*& slot = _data()[i];
         if (veld_is_object(slot)) return slot;
         if (reinterpret_cast<std::uintptr_t>(slot) != veld_unresolved) return nullptr;
@@ -293,11 +295,11 @@ public:
     char contains(E value) { return find(value) != veld_not_found; }
     void removeValue(E value) { Base::_remove(static_cast<int>(value)); }
 
-    E get(unsigned i) { return i < Base::m_count ? _element(i) : static_cast<E>(-1); }
-    E operator[](unsigned i) { return get(i); }
-    E first() { return get(0); }
-    E last() { return Base::m_count ? _element(Base::m_count - 1) : static_cast<E>(-1); }
-    E _element(unsigned i) { return _data()[i]; }
+    E get(unsigned i) { return _element(i); }
+    E operator[](unsigned i) { return _element(i); }
+    E first() { return _element(0); }
+    E last() { return _element(Base::m_count - 1); }
+    E _element(unsigned i) { return i < Base::m_count ? _data()[i] : static_cast<E>(-1); }
     E* _data() { return static_cast<E*>(Base::m_data); }
     E* begin() { return _data(); }
     E* end() { return _data() + Base::m_count; }

@@ -38,11 +38,12 @@ public:
         Base::close_gap(i, sizeof(T));
     }
 
-    T get(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
-    T operator[](unsigned i) { return get(i); }
-    T first() { return get(0); }
-    T last() { return Base::m_count ? values()[Base::m_count - 1] : T{}; }
-    T _element(unsigned i) { return values()[i]; }  // i must be below size()
+    // Past the end there is 0, or null.
+    T get(unsigned i) { return _element(i); }
+    T operator[](unsigned i) { return _element(i); }
+    T first() { return _element(0); }
+    T last() { return _element(Base::m_count - 1); }
+    T _element(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
     T* _data() {                                    // good until the next call on the aggregate
         if constexpr (is_set) Base::moved();
         return values();
