@@ -187,7 +187,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
                 if (of.fields[i].field->declared_by == entity && !count++) first = i;
             read_values(part.values, of.fields, first, count);
         } else if (is_well_formed({part.values, part.end})) {
-            others.append(part.keyword.begin, part.end);
+            others.append(part.keyword.begin, part.keyword.end).append(part.values, part.end);
             note_references({part.values, part.end});
         } else {
             m_messages.report().lossy = true;
