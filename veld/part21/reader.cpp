@@ -213,7 +213,11 @@ void VeldP21Reader::find_records() {
             leave_out_section(word);
         }
     }
-    // Even the last semicolon may be missing.
+    look_at_the_rest(rest);
+}
+
+// The file has no proper end. Is it only the last semicolon that is missing, or did something get lost?
+void VeldP21Reader::look_at_the_rest(const char* rest) {
     std::string text(rest, m_bounds.file_end);
     text += ';';
     Bounds bounds(text.data() + text.size());

@@ -64,6 +64,7 @@ private:
     void leave_out_section(Span name);
     bool choose_schemas();
     void find_records();
+    void look_at_the_rest(const char* rest);
     void look_at_the_end();
     void find_record();
     Target make_object(std::uint64_t number, const char* text, const char* end);
