@@ -45,7 +45,10 @@ public:
             type.kind = kind;
             if (type.is_aggregate()) {
                 if (accept("["))  // bounds; nothing in the library checks them
-                    while (!accept("]")) advance();
+                    while (!accept("]")) {
+                        if (m_token.empty() || m_token == ";") fail("expected ']'");
+                        advance();
+                    }
                 expect("OF");
                 accept("UNIQUE");
                 type.element = std::make_shared<Type>(this->type());

@@ -146,6 +146,13 @@ private:
     void check_cycles() {
         std::map<const Definition*, int> state;  // 1 while being looked at, 2 when found good
         each_definition([&](const Definition& definition) { visit(definition, state); });
+        if (m_faults) return;
+        for (const DefinedType& defined : m_schema.defined_types) {  // aggregates of nothing but themselves
+            std::set<const Type*> seen;
+            const Type* type = &defined.type.stored();
+            while (type->is_aggregate() && seen.insert(type).second) type = &type->element->stored();
+            if (type->is_aggregate()) fault(defined.place, "'" + defined.name + "' is declared in terms of itself");
+        }
     }
     void visit(const Definition& definition, std::map<const Definition*, int>& state) {
         int& mine = state[&definition];
@@ -164,7 +171,15 @@ private:
     }
 
     void redeclare() {
+        std::map<std::string, std::vector<const Entity*>> declared;
+        for (const Entity& entity : m_schema.entities)
+            for (const Attribute& attribute : entity.attributes) declared[attribute.name].push_back(&entity);
         for (Entity& entity : m_schema.entities) {
+            for (const Attribute& attribute : entity.attributes)
+                for (const Entity* other : declared[attribute.name])
+                    if (other != &entity && entity.is_a(other))
+                        fault(attribute.place,
+                              "'" + other->name + "' has the attribute '" + attribute.name + "' already");
             for (Redeclaration& redeclaration : entity.redeclared) {
                 redeclaration.declared_by = m_schema.find_entity(redeclaration.entity_name);
                 if (!redeclaration.declared_by || redeclaration.declared_by == &entity ||
@@ -197,7 +212,8 @@ private:
             combination.subject = "complex";
             combination.place = line.place;
             std::istringstream words(line.text);
-            for (std::string name, sign; words >> name; words >> sign) {
+            std::string name, sign = "&";
+            for (; sign == "&" && words >> name; words >> sign) {
                 const Entity* component = m_schema.find_entity(name);
                 if (!component) {
                     fault(line.place, "there is no entity '" + name + "'");
@@ -212,6 +228,10 @@ private:
                 combination.supertype_names.push_back(name);
                 combination.supertypes.push_back(component);
             }
+            if (sign != "&") {
+                fault(line.place, "expected '&' before '" + sign + "'");
+                continue;
+            }
             if (combination.supertypes.size() < 2) fault(line.place, "a combination needs two entities or more");
             twice(names, combination.name, line.place);
             if (m_schema.find(combination.name)) fault(line.place, "'" + combination.name + "' is an entity already");
@@ -223,7 +243,11 @@ private:
         const Type& type = declared.stored();
         if (!type.is_aggregate()) return;
         add_aggregate(*type.element, place);
-        if (type.innermost()) {
+        const Type& element = type.element->stored();
+        bool enumerations = element.definition && element.definition->kind == Definition::enumeration;
+        if (enumerations && type.kind != Type::list && type.kind != Type::set) {
+            fault(place, "the library has no class " + type.domain());
+        } else if (type.innermost()) {
             m_aggregates.emplace(std::pair(type.depth(), type.domain()), type);
         } else {
             std::string name = type.domain();

@@ -138,8 +138,10 @@ void meklib_create_builtin_schemas() {
         const char* name = text(record.design_name);
         VeldDesign* design = VELD.findDesignInWorkspace(name);
         bool existed = design != nullptr;
-        if (!existed) design = VELD.newDesign(name);
-        for (const Part& earlier : parts) design->addSchema(earlier.design);  // whose domains it may use
+        if (!existed) {
+            design = VELD.newDesign(name);
+            for (const Part& earlier : parts) design->addSchema(earlier.design);  // whose domains it may use
+        }
         parts.push_back({&record, first, record.object_end, first_alias, record.alias_end, design, existed});
         first = record.object_end;
         first_alias = record.alias_end;

@@ -135,13 +135,13 @@ unsigned meklib_p21_set_schemas(VeldDesign* design, ListOfString* names) {
     if (!schema || !design) return 3;
     design->addSchema(schema);
 
-    auto report = [design](const char* text) { veld_send({VeldSeverity::error, text, design->design_name(), 0, 0}); };
+    const char* file = design->design_name();
     VeldAPContext* context = nullptr;
     if (!names || names->size() == 0) {
-        report("No schema declared in header, reading as AP242");
+        veld_io_ec()->error_in(file, "No schema declared in header, reading as AP242");
     } else {
         context = choose_context(*names);
-        if (!context) report("No recognizable schema in header, reading as AP242");
+        if (!context) veld_io_ec()->error_in(file, "No recognizable schema in header, reading as AP242");
     }
     design->own_ap_context(context ? context : meklib_schema_context(meklib_schema_ap242));
     return 0;

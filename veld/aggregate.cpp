@@ -64,7 +64,7 @@ void VeldAggregate::resolve_all() {
     if (classType()->kind() != VeldKind::objects) return;
     for (unsigned i = 0; i < m_count; ++i) {
         auto* slot = static_cast<std::uintptr_t*>(m_data) + i;
-        if (*slot == veld_unresolved) veld_access_object(this, slot);
+        if (*slot == veld_unresolved) _resolveExternal(slot, nullptr, i);
     }
 }
 
@@ -75,7 +75,6 @@ void VeldAggregate::moved() noexcept {
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
     if (capacity <= m_capacity) return true;
-    resolve_pending();
     void* held = m_capacity ? m_data : nullptr;
     std::size_t old_size = std::size_t{m_capacity} * element_size, new_size = std::size_t{capacity} * element_size;
     VeldDesignSection* section = VeldDesignSection::of(this);
@@ -84,6 +83,9 @@ bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
         veld_report_no_memory();
         return false;
     }
+    if (is_noted() && held != data)
+        VeldNotes::of(this).shift(this, static_cast<char*>(held), static_cast<char*>(held) + old_size,
+                                  static_cast<char*>(data));
     m_data = data;
     m_capacity = capacity;
     return true;
@@ -98,9 +100,10 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     if (index != m_count) {
-        resolve_pending();
         moved();
-        std::memmove(place + element_size, place, std::size_t{m_count - index} * element_size);
+        std::size_t size = std::size_t{m_count - index} * element_size;
+        std::memmove(place + element_size, place, size);
+        if (is_noted()) VeldNotes::of(this).shift(this, place, place + size, place + element_size);
     }
     std::memset(place, 0, element_size);
     ++m_count;
@@ -109,11 +112,15 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
 }
 
 void VeldAggregate::close_gap(unsigned index, unsigned element_size) noexcept {
-    resolve_pending();
     moved();
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     --m_count;
-    std::memmove(place, place + element_size, std::size_t{m_count - index} * element_size);
+    std::size_t size = std::size_t{m_count - index} * element_size;
+    std::memmove(place, place + element_size, size);
+    if (is_noted()) {
+        VeldNotes::of(this).forget(this, place);
+        VeldNotes::of(this).shift(this, place + element_size, place + element_size + size, place);
+    }
     filled();
 }
 
@@ -240,7 +247,9 @@ void VeldAggregate::_remove(int value) {
 }
 
 char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
-    return veld_access_object(this, slot) != nullptr;
+    if (!veld_access_object(this, slot)) return 0;
+    moved();
+    return 1;
 }
 
 VeldSet::~VeldSet() {

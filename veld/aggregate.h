@@ -27,7 +27,6 @@ public:
     VeldDataPtr place_for(unsigned i);
     // Of an aggregate of texts, which copies them.
     void put_text(unsigned i, const char* text);
-    unsigned capacity() const noexcept { return m_capacity; }
     bool is_provisional() const noexcept { return m_flags & flag_provisional; }
     // A getter made it for a slot that held this.
     void make_provisional(void* held) noexcept {

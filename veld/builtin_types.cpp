@@ -85,7 +85,9 @@ VeldTypePtr veldtype_VeldLogical("VeldLogical", sizeof(char), Builtin::simple<Ki
 VeldTypePtr veldtype_VeldEnum("VeldEnum", sizeof(int), Builtin::simple<Kind::enumeration>, nullptr);
 
 VeldTypePtr veldtype_VeldObject("VeldObject", sizeof(VeldObject), Builtin::simple<Kind::object>, nullptr);
-VeldTypePtr veldtype_VeldStructure("VeldStructure", sizeof(VeldStructure), Builtin::simple<Kind::object>, nullptr);
+VeldTypePtr veldtype_VeldStructure(
+    "VeldStructure", sizeof(VeldStructure),
+    [](VeldTypePtr& type) { type->superOffset(type, veldtype_VeldObject, 0)->super(veldtype_VeldObject); }, nullptr);
 VeldTypePtr veldtype_VeldUnion("VeldUnion", sizeof(VeldUnion), Builtin::simple<Kind::select>, nullptr);
 
 VeldTypePtr veldtype_VeldAggregate("VeldAggregate", sizeof(VeldAggregate), Builtin::simple<Kind::objects>, nullptr);

@@ -364,7 +364,7 @@ VeldDesign* VeldInterface::findDesign(const char* name) {
 void VeldInterface::error(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    veld_ec()->error(format, arguments);
+    veld_ec()->verror(format, arguments);
     va_end(arguments);
 }
 

@@ -40,8 +40,6 @@ public:
     VeldAPContext* ap_context() const;
     void own_ap_context(VeldAPContext* context) { m_context = context; }
 
-    // Bytes taken from the system.
-
     // The section whose memory holds the address; null for any other memory.
     static VeldDesignSection* of(const void* address) noexcept;
 

@@ -44,12 +44,16 @@ void veld_send(const VeldMessage& message) {
 void VeldErrorContext::error(const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    error(format, arguments);
+    verror(format, arguments);
     va_end(arguments);
 }
 
-void VeldErrorContext::error(const char* format, std::va_list arguments) {
+void VeldErrorContext::verror(const char* format, std::va_list arguments) {
     veld_send({VeldSeverity::error, formatted(format, arguments).c_str(), nullptr, 0, 0});
+}
+
+void VeldErrorContext::error_in(const char* file, const char* text) {
+    veld_send({VeldSeverity::error, text, file, 0, 0});
 }
 
 VeldErrorEntry* VeldErrorContext::find_error(unsigned number) {

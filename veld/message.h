@@ -38,7 +38,8 @@ class VELD_API VeldErrorContext {
 public:
     void error(const char* format, ...) VELD_PRINTF(2, 3);
     VeldErrorEntry* find_error(unsigned number);
-    void error(const char* format, std::va_list arguments);
+    void verror(const char* format, std::va_list arguments);
+    void error_in(const char* file, const char* text);
     // Reports an entry unless it is switched off.
     void report(VeldErrorEntry* entry, const char* argument);
 };

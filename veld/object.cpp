@@ -196,13 +196,13 @@ void veld_delete(VeldObject* object) {
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {
     if (!veld_is_object(object)) return nullptr;
     VeldType* of = object->classType().operator->();
-    unsigned part = of->offset_of(type.raw());
+    unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
     return part == VeldType::absent ? nullptr : static_cast<char*>(object->_address()) + part;
 }
 
-void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store(owner, *slot, value); }
-void veld_update_prim(VeldObject* owner, int* slot, int value) { veld_store(owner, *slot, value); }
-void veld_update_prim(VeldObject* owner, char* slot, char value) { veld_store(owner, *slot, value); }
+void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store_optional(owner, *slot, value); }
+void veld_update_prim(VeldObject* owner, int* slot, int value) { veld_store_optional(owner, *slot, value); }
+void veld_update_prim(VeldObject* owner, char* slot, char value) { veld_store_optional(owner, *slot, value); }
 
 void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type, std::uint64_t number) {
     VeldNotes::Note note{VeldNotes::Kind::pending};

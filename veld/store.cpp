@@ -246,6 +246,16 @@ void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
 
 void VeldNotes::forget(VeldObject* owner, const void* slot) { m_notes.erase({owner, slot}); }
 
+void VeldNotes::shift(VeldObject* owner, const char* begin, const char* end, const char* to) {
+    std::vector<std::pair<const char*, Note>> shifted;
+    auto note = m_notes.lower_bound({owner, begin});
+    while (note != m_notes.end() && note->first.first == owner && note->first.second < end) {
+        shifted.emplace_back(static_cast<const char*>(note->first.second) - begin + to, note->second);
+        note = m_notes.erase(note);
+    }
+    for (auto& [slot, its] : shifted) m_notes[{owner, slot}] = its;
+}
+
 // Managers go last and from outside the register: they may delete objects themselves.
 
 void VeldNotes::forget_all(VeldObject* owner) {

@@ -68,6 +68,8 @@ public:
     void put(VeldObject* owner, const void* slot, Note note);
     void forget(VeldObject* owner, const void* slot);
     void forget_all(VeldObject* owner);
+    // The slots from begin to end moved.
+    void shift(VeldObject* owner, const char* begin, const char* end, const char* to);
     void clear();
 
     void add_manager(VeldObject* owner, VeldManager* manager);

@@ -32,20 +32,21 @@ void VeldUnion::put(unsigned member, void* value) {
 
 void VeldUnion::put(unsigned member, double value) {
     this->member(member);
-    veld_update_prim(this, &m_value.real, value);
+    veld_store(this, m_value.real, value);
 }
 
 void VeldUnion::put(unsigned member, int value) {
     this->member(member);
-    veld_update_prim(this, &m_value.integer, value);
+    veld_store(this, m_value.integer, value);
 }
 
 void VeldUnion::put(unsigned member, char value) {
     this->member(member);
-    veld_update_prim(this, &m_value.byte, value);
+    veld_store(this, m_value.byte, value);
 }
 
 void VeldUnion::put(unsigned member, const char* value) {
+    if (member == m_member) return veld_update_prim(this, &m_value.text, value);
     char* text = nullptr;
     veld_update_prim(this, &text, value);  // the value may be the text that changing the member drops
     this->member(member);

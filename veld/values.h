@@ -44,7 +44,7 @@ public:
     T first() { return _element(0); }
     T last() { return _element(Base::m_count - 1); }
     T _element(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
-    T* _data() {                                    // good until the next call on the aggregate
+    T* _data() {  // good until the next call on the aggregate
         if constexpr (is_set) Base::moved();
         return values();
     }

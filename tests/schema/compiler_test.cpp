@@ -69,8 +69,15 @@ INSTANTIATE_TEST_SUITE_P(
               "3: error: 'mek_a_b' is declared already in line 1"},
         Fault{new_file, "ENTITY line;\n  a : SET OF SET OF REAL;\nEND_ENTITY;\n",
               "2: error: the library has no class SetOfSetOfDouble"},
+        Fault{new_file, "ENTITY line;\n  a : ARRAY [1:3] OF colour;\nEND_ENTITY;\n",
+              "2: error: the library has no class ArrayOfcolour"},
+        Fault{new_file, "ENTITY line;\n  a : LIST [2:? OF REAL;\nEND_ENTITY;\n", "2: error: expected ']' before ';'"},
+        Fault{new_file, "TYPE nest = LIST OF nest;\nEND_TYPE;\n", "1: error: 'nest' is declared in terms of itself"},
+        Fault{new_file, "ENTITY line\n  SUBTYPE OF (point);\n  name : REAL;\nEND_ENTITY;\n",
+              "3: error: 'item' has the attribute 'name' already"},
         Fault{"aggregates.txt", "# more\nSET OF line\n", "2: error: there is no type 'line'"},
         Fault{"short_names.txt", "line ln\n", "1: error: there is no entity 'line'"},
-        Fault{"complex/combinations.txt", "item & point\n", "1: error: 'point' and 'item' are already one"}));
+        Fault{"complex/combinations.txt", "item & point\n", "1: error: 'point' and 'item' are already one"},
+        Fault{"complex/combinations.txt", "item point\n", "1: error: expected '&' before 'point'"}));
 
 }  // namespace

@@ -118,6 +118,9 @@ TEST_F(Objects, TellAbsentFromZero) {
     circle->colour(shp_colour_red);
     EXPECT_TRUE(circle->has_value("colour"));
     EXPECT_FALSE(circle->has_value("no_such_attribute"));
+    circle->clear_value("scale");
+    veld_update_prim(circle, circle->slotAddress(circle->getAttribute("scale"), 0).as<double>(), 0.0);
+    EXPECT_TRUE(circle->has_value("scale"));
 
     auto* tagged = make<shp_tagged>();
     EXPECT_EQ(tagged->items()->size(), 0u);
@@ -179,6 +182,19 @@ TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
     veld_defer_object(list, list->_data() + 3, veldtype_shp_point, 77);
     list->insert(nullptr, 0);
     EXPECT_EQ(list->get(4), point);
+
+    // The marks move along although nobody can resolve them yet.
+    auto* items = make<ListOfshp_point>();
+    items->add(point)->add(nullptr)->add(nullptr);
+    veld_defer_object(items, items->_data() + 1, veldtype_shp_point, 100);
+    veld_defer_object(items, items->_data() + 2, veldtype_shp_point, 200);
+    items->removeValue(point);
+    for (int i = 0; i < 10; ++i) items->add(point);
+    shp_point* late[] = {make<shp_point>(), make<shp_point>()};
+    late[0]->p21_id(100);
+    late[1]->p21_id(200);
+    EXPECT_EQ(items->get(0), late[0]);
+    EXPECT_EQ(items->get(1), late[1]);
 }
 
 TEST_F(Objects, NumbersCanBeOfAnySize) {

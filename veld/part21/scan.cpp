@@ -42,10 +42,7 @@ const char* careful_text_end(const char* p, const Bounds& bounds) {
         if (*++p == '\'') continue;
         const char* next = std::find_if_not(p, bounds.end, is_blank);
         if (*next == '/') next = next < passed ? passed : passed = skip(next, bounds);
-        if (*next == ',' || *next == ')') return p;
-        if (*next == ';' &&
-            (next + 1 == bounds.end || begins_statement(std::find_if_not(next + 1, bounds.end, is_blank))))
-            return p;
+        if (*next == ',' || *next == ')' || *next == ';') return p;
         if (next_statement(seen, p) != p) return nullptr;
         seen = p--;
     }

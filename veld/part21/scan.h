@@ -74,8 +74,8 @@ inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
 
 const char* careful_text_end(const char* p, const Bounds& bounds);
 
-// Past the closing quote of the text whose opening quote is at p; null when it has none. A comma or parenthesis follows
-// a text: other single quotes are apostrophes that somebody forgot to double.
+// Past the closing quote of the text whose opening quote is at p; null when it has none. A comma, parenthesis or
+// semicolon follows a text: other single quotes are apostrophes that somebody forgot to double.
 inline const char* text_end(const char* p, const Bounds& bounds) {
     auto* quote = static_cast<const char*>(std::memchr(p + 1, '\'', static_cast<std::size_t>(bounds.end - p - 1)));
     return quote && (quote[1] == ',' || quote[1] == ')') ? quote + 1 : careful_text_end(p, bounds);
