@@ -18,7 +18,11 @@ VeldTypePtr& VeldObject::slotType(VeldAttribute* attribute, unsigned) {
     return type ? *type : veldtype_VeldObject;
 }
 
-VeldObject::~VeldObject() { forget_notes(); }
+VeldObject::~VeldObject() {
+    VeldDesignSection* section = m_number ? VeldDesignSection::of(this) : nullptr;
+    if (section && section->design()) section->design()->state().deleted_numbers.insert(p21_id());
+    forget_notes();
+}
 
 void VeldObject::forget_notes() noexcept {
     constexpr std::uint16_t kept = flag_noted | flag_managed;

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 // Memory comes in chunks aligned to their size, so that the chunk of an object follows from its address. A chunk
 // is filled from both ends: upwards with objects, texts and elements, downwards with one entry for each entity
@@ -171,6 +172,7 @@ public:
     std::vector<VeldObject*> headers;
     VeldAPContext* file_context = nullptr;       // the protocol chosen at reading
     std::vector<std::uint64_t> missing_numbers;  // referred to, but no record has them; sorted
+    std::unordered_set<std::uint64_t> deleted_numbers;
 
     // Of a schema: combined classes in order, those that come first when none fits exactly, and the names of
     // defined types with what stores their values.

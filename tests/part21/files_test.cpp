@@ -295,6 +295,19 @@ TEST_F(Exchange, DeletedObjectsLeaveSets) {
     EXPECT_EQ(report.errors, 1u);
 }
 
+TEST_F(Exchange, KeptTextsLoseWhatWasDeleted) {
+    read(
+        file("#1=DIRECTION('',(1.));\n#2=NO_SUCH('#1',#1,#11);\n#3=PERSON_AND_ORGANIZATION(#1,$);\n"
+             "#4=(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH((#1))SI_UNIT($,.METRE.));"));
+    veld_delete(design->findObject(1));
+    auto written = write();
+    EXPECT_EQ(written[2], "NO_SUCH('#1',$,#11)");
+    EXPECT_EQ(written[3], "PERSON_AND_ORGANIZATION($,$)");
+    EXPECT_EQ(written[4], "(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH(($))SI_UNIT($,.METRE.))");
+    EXPECT_EQ(report.errors, 3u);
+    EXPECT_TRUE(report.lossy);
+}
+
 // What was kept as text names records of its own file by their numbers there.
 TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
     const std::string text = file("#1=VERTEX_POINT('',#2);\n#2=NO_SUCH(#1);");
@@ -305,6 +318,16 @@ TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
     EXPECT_EQ(written[1], "VERTEX_LOOP('',#3)");
     EXPECT_EQ(written[3], "VERTEX_POINT('',$)");
     EXPECT_TRUE(report.lossy);
+    VELD.closeDesign(other);
+
+    // Nor the names of another protocol.
+    const std::string ap203_text = file("#1=CC_DESIGN_APPROVAL($,());", ap203);
+    other = VeldP21Parser::read(ap203_text.data(), ap203_text.size(), "other.stp");
+    read(file("#1=APPROVAL_RELATIONSHIP($,$,$,$);\n#2=APPLIED_IDENTIFICATION_ASSIGNMENT($,$,());"));
+    auto* item = new (design->dflt_section(), nullptr) mek_identification_item;
+    item->_applied_approval_assignment(veld_cast<mek_applied_approval_assignment>(other->findObject(1)));
+    object<mek_applied_identification_assignment>(2)->items()->add(item);
+    EXPECT_EQ(write()[3], "APPLIED_APPROVAL_ASSIGNMENT($,())");
     VELD.closeDesign(other);
 }
 

@@ -170,6 +170,7 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"SPHERE('',1.E999,$)", "sphere.radius"},
         {"B_SPLINE_CURVE('',4294967297,$,$,$,$)", "b_spline_curve.degree"},
         {"B_SPLINE_CURVE('',2.5,$,$,$,$)", "b_spline_curve.degree"},
+        {"INT_LITERAL(9007199254740993)", "int_literal"},
         {"B_SPLINE_CURVE('',1,$,.ROUND.,.U.,.X.)", "b_spline_curve.curve_form"},
         {"INTEGER_TUPLE_LITERAL((1,9999999999))", "integer_tuple_literal.lit_value"},
         {"CARTESIAN_POINT('',(1.,$))", "cartesian_point.coordinates"},

@@ -65,6 +65,13 @@ std::vector<const VeldType*> entities_of(const VeldType* type) {
     return entities;
 }
 
+bool holds_whole_numbers(const std::vector<const VeldType*>& entities, const VeldField& field) {
+    return field.kind == VeldKind::real && std::any_of(entities.begin(), entities.end(), [&](const VeldType* entity) {
+               return entity->domain() && entity->domain()->p21_whole_numbers && entity != field.declared_by &&
+                      entity->is_a(field.declared_by);
+           });
+}
+
 VeldType* Names::entity(const std::string& keyword) const {
     for (VeldDesign* schema : m_schemas) {
         VeldDomain* domain = schema->findDomain(keyword.c_str());

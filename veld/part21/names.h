@@ -51,4 +51,7 @@ private:
 // The entities whose partial records an object of the type has, itself included unless it is a combined class.
 std::vector<const VeldType*> entities_of(const VeldType* type);
 
+// Whether one of these entities narrows the attribute, declared as a REAL, to whole numbers.
+bool holds_whole_numbers(const std::vector<const VeldType*>& entities, const VeldField& field);
+
 }  // namespace p21

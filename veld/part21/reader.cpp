@@ -418,7 +418,7 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
             blank =
                 veld_blank(reinterpret_cast<VeldObject*>(prototype + made->object), field, prototype + field.offset);
         made->fields.push_back({&field, &shape_of(field.type), field.offset, blank && !blank[1] ? blank[0] : '\0',
-                                field.optional || field.redeclared});
+                                field.optional || field.redeclared, holds_whole_numbers(entities_of(type), field)});
     }
     id = static_cast<unsigned>(m_classes.size());
     m_classes.push_back(std::move(made));

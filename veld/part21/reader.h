@@ -40,6 +40,7 @@ private:
         unsigned offset;
         char untouched;  // what is written for the field while nobody has set it: '$', '*' or neither
         bool can_be_absent;
+        bool whole_number;
     };
     // A class of which the file has objects.
     struct Class {

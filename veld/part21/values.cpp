@@ -3,6 +3,7 @@
 #include <veld/part21/reader.h>
 #include <veld/part21/text.h>
 
+#include <cmath>
 #include <new>
 
 using namespace p21;
@@ -10,6 +11,7 @@ using namespace p21;
 namespace {
 
 constexpr char absent[] = "$";
+constexpr double largest_whole_number = 9007199254740991;  // a double rounds larger ones
 
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
@@ -127,7 +129,9 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
             if (held != field.untouched) keep_field(field, begin, begin + 1);
             return p;
         }
-    } else if (read_value(*field.shape, p, slot)) {
+    } else if (read_value(*field.shape, p, slot) &&
+               (!field.whole_number || std::fabs(*reinterpret_cast<double*>(slot)) <= largest_whole_number ||
+                unexpected(begin, "a whole number in range"))) {
         p = skip(p);
         if (*p == ',' || *p == ')' || *p == ';') {
             if (field.can_be_absent && veld_is_zero(field.shape->kind, slot))

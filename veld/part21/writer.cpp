@@ -121,6 +121,7 @@ private:
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);
     void write_kept(const char* text, VeldObject* owner);
+    void put_kept(Span text);
     bool refers_elsewhere(const char* text, VeldObject* owner) const;
 
     const Plan& plan_of(VeldType* type);
@@ -394,7 +395,8 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
         others = nullptr;
     }
     if (plan.type == VeldTextRecord::veld_type().raw()) {
-        m_output.put(reinterpret_cast<VeldTextRecord*>(start)->record);
+        const char* record = reinterpret_cast<VeldTextRecord*>(start)->record;
+        put_kept({record, record + std::strlen(record)});
     } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
         write_in_order(start, plan, others ? others->text : ";");
     } else if (plan.combined) {
@@ -436,7 +438,7 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         if (partial.part)
             write_part(start, object, *partial.part);
         else
-            m_output.put(partial.text.begin, partial.text.size());
+            put_kept(partial.text);
     }
     m_output.put(')');
 }
@@ -446,10 +448,12 @@ std::string VeldP21Emitter::opening(const Part& part, VeldObject* object) {
     VeldDomain* domain = part.entity->domain();
     bool short_names = VeldP21Writer::use_short_names != 0;
     if (!part.has_other_names) return part.opening;
-    if (domain->p21_write_name && object->is_noted() && m_same_protocol && !short_names)
+    bool own = VeldDesignSection::of(object) == m_section;
+    if (domain->p21_write_name && own && object->is_noted() && m_same_protocol && !short_names)
         if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot()))
             return std::string(note->text) + '(';
-    const char* name = domain->p21_write_name ? domain->p21_write_name(domain, object) : nullptr;
+    // Objects that live elsewhere get the names of this design's protocol.
+    const char* name = domain->p21_write_name ? domain->p21_write_name(domain, own ? object : m_design) : nullptr;
     if (!name && short_names) name = domain->short_name();
     return name ? upper_case(name) + '(' : part.opening;
 }
@@ -638,7 +642,26 @@ void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
     if (refers_elsewhere(text, owner))
         write_nothing("in another design it refers to something that was never read as an object");
     else
-        m_output.put(text);
+        put_kept({text, text + std::strlen(text)});
+}
+
+// References to what was deleted meanwhile become '$'.
+void VeldP21Emitter::put_kept(Span text) {
+    const auto& deleted = m_design->state().deleted_numbers;
+    for (const char* p = text.begin; !deleted.empty() && p != text.end;) {
+        const char* reference = p++;
+        std::uint64_t number;
+        if (*reference == '\'') p = std::find(p, text.end, '\'') + 1;
+        if (*reference != '#' || !read_number(p, number) || !deleted.count(number) || m_design->findObject(number))
+            continue;
+        m_output.put(text.begin, static_cast<std::size_t>(reference - text.begin));
+        m_output.put('$');
+        text.begin = p;
+        m_messages.report().lossy = true;
+        m_messages.error(m_number, nullptr, "A value that was kept as text refers to #%llu, which was deleted.",
+                         static_cast<unsigned long long>(number));
+    }
+    m_output.put(text.begin, text.size());
 }
 
 void VeldP21Emitter::write_value(Shape& shape, void* slot) {
@@ -824,12 +847,7 @@ const VeldP21Emitter::Plan& VeldP21Emitter::make_plan(VeldType* type) {
     plan->whole = part_of(type);
     for (const VeldType* entity : entities) plan->partials.push_back(part_of(entity));
     for (const VeldField& field : type->fields()) {
-        // An entity between the one that declares the attribute and this one may narrow it to whole numbers.
-        auto narrows = [&field](const VeldType* entity) {
-            return entity->domain() && entity->domain()->p21_whole_numbers && entity != field.declared_by &&
-                   entity->is_a(field.declared_by);
-        };
-        bool whole = field.kind == VeldKind::real && std::any_of(entities.begin(), entities.end(), narrows);
+        bool whole = holds_whole_numbers(entities, field);
         plan->whole.fields.push_back(
             {&field, &shape_of(field.type), field.offset, field.optional || field.redeclared, whole});
         for (Part& part : plan->partials)
