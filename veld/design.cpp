@@ -175,6 +175,7 @@ VeldObject* VeldDesign::header(const char* name) {
     VeldDomain* domain = schema && (is("file_description") || is("file_name")) ? schema->findDomain(name) : nullptr;
     VeldObject* record = domain ? pnewInstance(domain, 0) : nullptr;
     if (!record) return nullptr;
+    m_state->add_header(record);
     for (const VeldField& field : record->classType()->fields()) {
         if (field.kind == VeldKind::text)
             record->putString("", field.name(), 0);
@@ -182,9 +183,9 @@ VeldObject* VeldDesign::header(const char* name) {
             record->putObject(texts->add(""), field.name(), 0);
     }
     record->putString("2;1", "implementation_level", 0);
+    record->putString("veld", "preprocessor_version", 0);
     record->putString(std::filesystem::path(design_name()).filename().u8string().c_str(), "name", 0);
     record->putString(veld_time_stamp().c_str(), "time_stamp", 0);
-    m_state->headers.push_back(record);
     return record;
 }
 

@@ -55,7 +55,8 @@ char* lasting_copy(const char* text) {
 // Makes the type of such objects.
 struct VeldRecordType {
     static VeldObject* create(VeldDesignSection* section, VeldDomain* domain, unsigned) {
-        VeldType* type = domain->type();
+        VeldType* type = domain ? domain->type() : nullptr;
+        if (!type) return nullptr;
         void* place = veld_new(type->size(), section, domain, type->pointer());
         if (!place) return nullptr;
         std::memset(place, 0, type->size());

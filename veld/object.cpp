@@ -147,6 +147,28 @@ VeldObject* VeldObject::getObject(const char* attribute) {
     return part ? slot.field->type->address()(part) : nullptr;
 }
 
+VeldObject* VeldObject::objectAt(unsigned index) {
+    VeldType* type = classType().operator->();
+    VeldType* held = nullptr;
+    void* slot = nullptr;
+    if (type->kind() == VeldKind::select) {
+        auto* select = static_cast<VeldUnion*>(this);
+        if (index || select->member() >= type->variables().size()) return nullptr;
+        held = type->variables()[select->member()].type->operator->();
+        slot = select->slotAddress(nullptr, 0).address();
+    } else if (type->aggregate_kind() != VeldAggregateKind::none) {
+        if (index >= size()) return nullptr;
+        held = type->element();
+        slot = slotAddress(nullptr, index).address();
+    } else if (index < type->fields().size()) {
+        held = type->fields()[index].type;
+        slot = static_cast<char*>(_address()) + type->fields()[index].offset;
+    }
+    if (!held || !is_reference(held->kind())) return nullptr;
+    void* part = veld_reference(this, *static_cast<void**>(slot));
+    return part ? held->address()(part) : nullptr;
+}
+
 const char* VeldObject::getString(const char* attribute) {
     Slot slot = slot_of(this, attribute);
     if (!slot.field || (slot.field->kind != VeldKind::text && slot.field->kind != VeldKind::binary)) return nullptr;

@@ -77,6 +77,9 @@ public:
     char putString(const char* value, const char* attribute, unsigned index);
     char putString(const char* value, unsigned index);
     VeldObject* getObject(const char* attribute);
+    // The element of an aggregate, the attribute of an entity object by its place in the record, or (0) what a select
+    // holds; null when there is no object.
+    VeldObject* objectAt(unsigned index);
     const char* getString(const char* attribute);
 
     bool has_value(const char* attribute);

@@ -115,6 +115,11 @@ public:
         m_chunk->types[(index >> 6) & 7] |= std::uint64_t{1} << (index & 63);
         return place;
     }
+    // The entity object made last is none of the design's: walks pass it over.
+    void hide_last_entity() noexcept {
+        ++m_chunk->entries_begin;
+        m_limit += sizeof(std::uint32_t);
+    }
     // A copy that ends in NUL; the empty text costs nothing.
     char* text(const char* text, std::size_t length) noexcept;
     // Makes a block larger, in place where that is possible.
@@ -170,6 +175,10 @@ public:
 
     // Of the exchange file that the design came from.
     std::vector<VeldObject*> headers;
+    void add_header(VeldObject* just_made) {
+        section.store().hide_last_entity();
+        headers.push_back(just_made);
+    }
     VeldAPContext* file_context = nullptr;       // the protocol chosen at reading
     std::vector<std::uint64_t> missing_numbers;  // referred to, but no record has them; sorted
     std::unordered_set<std::uint64_t> deleted_numbers;

@@ -75,6 +75,15 @@ TEST_F(Guide, ChangesADesign) {
     EXPECT_EQ(shape->items()->size(), items - 1);
 }
 
+TEST_F(Guide, FindsWhatAnObjectNeeds) {
+    VeldDesign* ball = design = make_ball_part(5);
+    auto needs = with_all_it_needs(only<mek_shape_definition_representation>());
+    unsigned missing = 0;
+    for (auto* object : veld_instances<VeldStructure>(ball)) missing += !needs.count(object);
+    EXPECT_EQ(missing, 0u);
+    EXPECT_EQ(with_all_it_needs(only<mek_product_context>()).size(), 2u);
+}
+
 TEST_F(Guide, MergesSets) {
     design = VeldP21Parser::read(SAMPLE);
     ASSERT_TRUE(design);

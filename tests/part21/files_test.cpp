@@ -21,6 +21,9 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
         "FILE_SCHEMA(('AUTOMOTIVE_DESIGN','OTHER'));SECTION_LANGUAGE($,'en');OWN('x');ENDSEC;DATA;";
     read(header + "#1=REPRESENTATION_ITEM('');ENDSEC;END-ISO-10303-21;");
     EXPECT_EQ(write()[0], header + "ENDSEC;END-ISO-10303-21;");
+    int objects = 0;
+    for (VeldWalk walk(design, nullptr); walk.next();) ++objects;
+    EXPECT_EQ(objects, 1) << "the header is none of them";
     ASSERT_NE(design->header("file_name"), nullptr);
     EXPECT_STREQ(design->header("file_name")->getString("originating_system"), "s");
     design->header("file_name")->putString("it's new", "originating_system", 0);
@@ -48,7 +51,7 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     design->header("file_description")->getObject("description")->putString("made by hand", 0);
     written = write();
     EXPECT_NE(written[0].find("FILE_DESCRIPTION(('made by hand'),'2;1');FILE_NAME('new','2"), std::string::npos);
-    EXPECT_NE(written[0].find("+00:00',(''),(''),'','CAM 1.0','');"), std::string::npos);
+    EXPECT_NE(written[0].find("+00:00',(''),(''),'veld','CAM 1.0','');"), std::string::npos);
     EXPECT_EQ(design->header("file_population"), nullptr);
 }
 

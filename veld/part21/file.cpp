@@ -55,7 +55,8 @@ Output::Output(const char* path) : m_path(path_of(path)), m_buffer(new char[buff
     // A link stays, and what it leads to is replaced, or made.
     constexpr int most_links = 40;
     int links = 0;
-    for (; links < most_links && fs::is_symlink(fs::symlink_status(m_path, ignored)); ++links)
+    bool pipe = fs::is_fifo(m_path, ignored);  // the system knows the way to /dev/stdout
+    for (; !pipe && links < most_links && fs::is_symlink(fs::symlink_status(m_path, ignored)); ++links)
         m_path = m_path.parent_path() / fs::read_symlink(m_path, ignored);
     fs::file_status status = fs::status(m_path, ignored);
     if (m_path.empty()) m_problem = "it has no name";

@@ -382,8 +382,7 @@ Target VeldP21Reader::make_text_record(Span text) {
 }
 
 VeldTextRecord* VeldP21Reader::text_record(Span text) {
-    VeldObject* object = made(VeldTextRecord::veld_type()->creator()(m_section, nullptr, 0));
-    auto* record = static_cast<VeldTextRecord*>(object->_address());
+    auto* record = made(new (m_section, nullptr) VeldTextRecord);
     record->record = made(m_store->text(text.begin, text.size()));
     return record;
 }

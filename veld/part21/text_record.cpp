@@ -11,8 +11,8 @@ static void describe(VeldTypePtr& type) {
 }
 
 static VeldTextRecord prototype;
-static VeldTypePtr veldtype_VeldTextRecord("VeldTextRecord", sizeof(VeldTextRecord), &prototype,
-                                           veld_create<VeldTextRecord>, describe, veld_object_part<VeldTextRecord>);
+static VeldTypePtr veldtype_VeldTextRecord("VeldTextRecord", sizeof(VeldTextRecord), &prototype, nullptr, describe,
+                                           veld_object_part<VeldTextRecord>);
 
 VeldTypePtr& VeldTextRecord::veld_type() { return veldtype_VeldTextRecord; }
 VeldTypePtr& VeldTextRecord::classType() { return veldtype_VeldTextRecord; }

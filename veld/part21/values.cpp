@@ -47,9 +47,9 @@ void VeldP21Reader::read_headers() {
         m_number = 0;
         Span keyword = word_at(header.begin);
         VeldDomain* domain = schema ? schema->findDomain(std::string(keyword.begin, keyword.end).c_str()) : nullptr;
-        VeldObject* object;
         if (domain && domain->type()) {
-            object = made(m_design->pnewInstance(domain, 0));
+            VeldObject* object = made(m_design->pnewInstance(domain, 0));
+            m_design->state().add_header(object);
             m_class = m_classes[class_of(domain->type())].get();
             m_object = reinterpret_cast<char*>(object) - m_class->object;
             read_values(skip(keyword.end), m_class->fields, 0, m_class->fields.size());
@@ -59,9 +59,8 @@ void VeldP21Reader::read_headers() {
                 m_messages.error(0, header.begin, "This record of the header is malformed and was left out.");
                 continue;
             }
-            object = text_record(header);
+            m_design->state().add_header(text_record(header));
         }
-        m_design->state().headers.push_back(object);
     }
 }
 

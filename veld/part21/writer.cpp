@@ -10,7 +10,6 @@
 #include <cmath>
 #include <filesystem>
 #include <unordered_map>
-#include <unordered_set>
 
 using namespace p21;
 
@@ -26,8 +25,7 @@ public:
           m_output(output),
           m_messages(path, report),
           m_names(design),
-          m_same_protocol(m_section->ap_context() == design->state().file_context),
-          m_headers(design->state().headers.begin(), design->state().headers.end()) {}
+          m_same_protocol(m_section->ap_context() == design->state().file_context) {}
 
     void write();
 
@@ -87,7 +85,6 @@ private:
         }
         return reinterpret_cast<VeldObject*>(static_cast<char*>(part) + shape.object);
     }
-    bool is_header(VeldObject* object) const;
 
     void write_header();
     void write_header(VeldObject* header);
@@ -135,7 +132,6 @@ private:
     Messages m_messages;
     Names m_names;
     bool m_same_protocol;
-    std::unordered_set<VeldObject*> m_headers;
 
     std::vector<std::unique_ptr<Plan>> m_plans;  // by type index
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
@@ -183,8 +179,6 @@ inline const VeldP21Emitter::Plan& VeldP21Emitter::plan_of(VeldType* type) {
     return make_plan(type);
 }
 
-inline bool VeldP21Emitter::is_header(VeldObject* object) const { return !object->p21_id() && m_headers.count(object); }
-
 void VeldP21Emitter::write() {
     number_objects();
     write_header();
@@ -194,7 +188,7 @@ void VeldP21Emitter::write() {
         const Plan& plan = plan_of(walk.type());
         char* start = static_cast<char*>(walk.start());
         auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
-        if (!is_header(object)) write_record(start, plan, object->p21_id());
+        write_record(start, plan, object->p21_id());
     }
     for (std::size_t i = 0; i < m_guests.size(); ++i) {
         const Plan& plan = plan_of(m_guests[i]->classType().operator->());
@@ -233,7 +227,7 @@ void VeldP21Emitter::number_objects() {
         auto* object = reinterpret_cast<VeldObject*>(static_cast<char*>(walk.start()) + plan.object);
         std::uint64_t number = object->p21_id();
         if (!number) {
-            if (!is_header(object)) unnumbered.push_back(object);
+            unnumbered.push_back(object);
             continue;
         }
         in_order &= number > last;
