@@ -209,7 +209,7 @@ unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
     void** elements = static_cast<void**>(m_data);
     if (!value) {  // so can be found what was deleted
         for (unsigned i = 0; i < m_count; ++i)
-            if (!veld_is_object(elements[i])) return i;
+            if (!veld_is_object(elements[i]) && !VeldRemnant::at(elements[i])) return i;
         return veld_not_found;
     }
     if (classType()->aggregate_kind() == VeldAggregateKind::set)

@@ -68,7 +68,7 @@ protected:
     // Somebody has put something in: no longer provisional.
     void filled() noexcept { m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional); }
 
-    // References still to be resolved are remembered by their place, so they are resolved before it changes.
+    // Who looks for an object needs those that are still to be resolved.
     void resolve_pending() {
         if (is_noted()) resolve_all();
     }

@@ -125,8 +125,10 @@ VeldObject* VeldDesign::findObject(std::uint64_t number) {
         if (found == numbers.end()) return nullptr;
         if (veld_is_object(found->second) && found->second->p21_id() == number) return found->second;
         if (again) return nullptr;
-        // The one that had the number last has it no more; another may.
-        numbers.erase(found);
+        // The one that had the number last has it no more; another may. So it may be with other numbers.
+        for (auto entry = numbers.begin(); entry != numbers.end();)
+            entry = veld_is_object(entry->second) && entry->second->p21_id() == entry->first ? std::next(entry)
+                                                                                             : numbers.erase(entry);
         m_state->numbered = false;
     }
 }

@@ -350,7 +350,7 @@ const char* veld_blank(VeldObject* object, const VeldField& field, void* slot) {
             if (!aggregate->is_provisional()) return nullptr;
             held = aggregate->data().address();  // what a getter found in its place
         }
-        const VeldRemnant* remnant = held ? VeldRemnant::at(held) : nullptr;
+        const VeldRemnant* remnant = VeldRemnant::at(held);
         return remnant ? remnant->text : usual_blank(field);
     }
     if (object->is_noted())

@@ -36,6 +36,7 @@ struct VeldRemnant {
     const char* text;
 
     static const VeldRemnant* at(const void* slot_value) {
+        if (reinterpret_cast<std::uintptr_t>(slot_value) + 1 <= 1) return nullptr;  // null, or still to be resolved
         auto* remnant = static_cast<const VeldRemnant*>(slot_value);
         return !remnant->none && remnant->self == remnant ? remnant : nullptr;
     }

@@ -41,6 +41,7 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
 
     close();
     design = VELD.newDesign("new", nullptr);
+    design->header("file_description");
     EXPECT_NE(write()[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
     new (design->dflt_section(), nullptr) mek_direction;
     auto written = write();
@@ -106,9 +107,9 @@ TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     new (design->dflt_section(), nullptr) mek_direction;
     EXPECT_EQ(write().count(72), 1u);
 
-    read(file("#99999999999999999999=CARTESIAN_POINT('a',(1.));"));
+    read(file("#99999999999999999999=CARTESIAN_POINT('a',(1.));\n#1=CARTESIAN_POINT('b',(1.));"));
     EXPECT_EQ(report.errors, 1u);
-    EXPECT_EQ(write()[1], "CARTESIAN_POINT('a',(1.))");
+    EXPECT_EQ(write()[2], "CARTESIAN_POINT('a',(1.))");
 
     // A number that two records claim stands for the first; the other one gets a new one.
     read(file("#1=VERTEX_POINT('',#5);\n#5=CARTESIAN_POINT('a',(1.));\n#5=CARTESIAN_POINT('b',(1.));"));
@@ -299,12 +300,12 @@ TEST_F(Exchange, DeletedObjectsLeaveSets) {
 }
 
 TEST_F(Exchange, KeptTextsLoseWhatWasDeleted) {
-    read(
-        file("#1=DIRECTION('',(1.));\n#2=NO_SUCH('#1',#1,#11);\n#3=PERSON_AND_ORGANIZATION(#1,$);\n"
-             "#4=(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH((#1))SI_UNIT($,.METRE.));"));
+    read(file(
+        "#1=DIRECTION('',(1.));\n#2=NO_SUCH(/* it's */'#1',#1,#11) /* a /* b */;\n#3=PERSON_AND_ORGANIZATION(#1,$);\n"
+        "#4=(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH((#1))SI_UNIT($,.METRE.));"));
     veld_delete(design->findObject(1));
     auto written = write();
-    EXPECT_EQ(written[2], "NO_SUCH('#1',$,#11)");
+    EXPECT_EQ(written[2], "NO_SUCH(/* it's */'#1',$,#11)");
     EXPECT_EQ(written[3], "PERSON_AND_ORGANIZATION($,$)");
     EXPECT_EQ(written[4], "(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH(($))SI_UNIT($,.METRE.))");
     EXPECT_EQ(report.errors, 3u);

@@ -59,7 +59,7 @@ VeldDesign* VeldP21Reader::read() {
         missing.erase(std::unique(missing.begin(), missing.end()), missing.end());
         auto in_order = [](const Record& a, const Record& b) { return a.number >= b.number; };
         constexpr std::uint64_t large = std::uint64_t{1} << 40;
-        if (!m_records.empty() && m_records.back().number < large &&
+        if (!m_records.empty() && m_records.front().number && m_records.back().number < large &&
             std::adjacent_find(m_records.begin(), m_records.end(), in_order) == m_records.end())
             m_design->state().last_in_order = m_records.back().number;
         m_messages.report().records = m_records.size();
@@ -77,7 +77,7 @@ bool VeldP21Reader::find_header() {
     while (m_next < m_bounds.end) {
         Span word = word_at(skip(m_next));
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
-        if (!known) break;
+        if (!known || is(word, "END-ISO-10303-21")) break;
         if (is(word, "DATA")) {
             begin_data(word);
             return true;
@@ -146,7 +146,8 @@ void VeldP21Reader::leave_out_section(Span name) {
     m_next = name.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (is(word_at(p), "ENDSEC") || is(word_at(p), "DATA")) return;
+        Span word = word_at(p);
+        if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) return;
         m_next = statement_end(p, m_bounds);
     }
 }
@@ -320,6 +321,9 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
         }
     }
     if (!target) {
+        const char* values = *text == '(' ? text : skip(name_end(text + (*text == '!')));
+        last = *values == '(' ? list_end(values, m_bounds) : nullptr;
+        if (!last || (*skip(last) != ';' && !begins_statement(skip(last)))) return {};
         target = make_text_record({text, last});
         if (!target) return {};
     }
@@ -382,8 +386,9 @@ Target VeldP21Reader::make_text_record(Span text) {
 }
 
 VeldTextRecord* VeldP21Reader::text_record(Span text) {
-    auto* record = made(new (m_section, nullptr) VeldTextRecord);
-    record->record = made(m_store->text(text.begin, text.size()));
+    const char* copy = made(m_store->text(text.begin, text.size()));
+    auto* record = made(new (m_section, nullptr) VeldTextRecord);  // last, so that a header's can be hidden
+    record->record = copy;
     return record;
 }
 
@@ -410,6 +415,7 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
     made->domain = type->domain();
     made->object = type->offset_of(veldtype_VeldObject.raw());
     made->hooked = made->domain && (made->domain->p21_read_attributes || made->domain->p21_write_name);
+    std::vector<const VeldType*> entities = entities_of(type);
     for (const VeldField& field : type->fields()) {
         char* prototype = static_cast<char*>(type->prototype_start());
         const char* blank = nullptr;
@@ -417,7 +423,7 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
             blank =
                 veld_blank(reinterpret_cast<VeldObject*>(prototype + made->object), field, prototype + field.offset);
         made->fields.push_back({&field, &shape_of(field.type), field.offset, blank && !blank[1] ? blank[0] : '\0',
-                                field.optional || field.redeclared, holds_whole_numbers(entities_of(type), field)});
+                                field.optional || field.redeclared, holds_whole_numbers(entities, field)});
     }
     id = static_cast<unsigned>(m_classes.size());
     m_classes.push_back(std::move(made));

@@ -203,4 +203,16 @@ bool is_well_formed(Span values) {
     }
 }
 
+const char* next_reference(const char* p, const char* end) {
+    static constexpr char closing[] = {'*', '/'};
+    for (; p != end && *p != '#'; ++p) {
+        const char* last = p;
+        if (*p == '\'') last = std::find(p + 1, end, '\'');
+        if (*p == '/') last = std::search(p + 2, end, std::begin(closing), std::end(closing));
+        if (last == end) return end;
+        p = last + (*p == '/');
+    }
+    return p;
+}
+
 }  // namespace p21

@@ -575,15 +575,9 @@ const VeldRemnant* VeldP21Reader::remnant(const char* begin, const char* end) {
 
 // Numbers that kept text refers to are never given to new objects.
 void VeldP21Reader::note_references(Span text) {
-    const Bounds bounds(text.end + 1);
-    for (const char* p = text.begin; p < text.end;) {
+    for (const char* p = text.begin; (p = next_reference(p, text.end)) != text.end;) {
         std::uint64_t number;
-        if (*p == '\'') {
-            p = text_end(p, bounds);
-            if (!p) return;
-        } else if (*p++ == '#' && p21::read_number(p, number)) {
-            m_design->state().missing_numbers.push_back(number);
-        }
+        if (p21::read_number(++p, number)) m_design->state().missing_numbers.push_back(number);
     }
 }
 

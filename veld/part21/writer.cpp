@@ -578,7 +578,7 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
     if (holds_pointer(*field.shape)) {
         void*& held = *reinterpret_cast<void**>(slot);
         if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) veld_access_object(object, slot);
-        if (held && !(!veld_is_object(held) && VeldRemnant::at(held)) &&
+        if (held && !VeldRemnant::at(held) &&
             !(veld_is_object(held) && field.shape->element && static_cast<VeldAggregate*>(held)->is_provisional()))
             return write_value(*field.shape, slot);
     }
@@ -629,7 +629,8 @@ void VeldP21Emitter::write_nothing(const char* reason) {
 
 // Whether a text that the reader kept has numbers in it that mean records of another file.
 bool VeldP21Emitter::refers_elsewhere(const char* text, VeldObject* owner) const {
-    return std::strchr(text, '#') && VeldDesignSection::of(owner) != m_section;
+    const char* end = text + std::strlen(text);
+    return VeldDesignSection::of(owner) != m_section && next_reference(text, end) != end;
 }
 
 void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
@@ -642,12 +643,10 @@ void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
 // References to what was deleted meanwhile become '$'.
 void VeldP21Emitter::put_kept(Span text) {
     const auto& deleted = m_design->state().deleted_numbers;
-    for (const char* p = text.begin; !deleted.empty() && p != text.end;) {
+    for (const char* p = text.begin; !deleted.empty() && (p = next_reference(p, text.end)) != text.end;) {
         const char* reference = p++;
         std::uint64_t number;
-        if (*reference == '\'') p = std::find(p, text.end, '\'') + 1;
-        if (*reference != '#' || !read_number(p, number) || !deleted.count(number) || m_design->findObject(number))
-            continue;
+        if (!read_number(p, number) || !deleted.count(number) || m_design->findObject(number)) continue;
         m_output.put(text.begin, static_cast<std::size_t>(reference - text.begin));
         m_output.put('$');
         text.begin = p;
@@ -803,7 +802,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
 bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
     const Shape* shape = &element;
     for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
-        if (!veld_is_object(held)) return !held || !VeldRemnant::at(held);
+        if (!veld_is_object(held)) return !VeldRemnant::at(held);
         if (shape->kind != VeldKind::select) return false;
         auto* select = static_cast<VeldUnion*>(held);
         auto& members = shape_of(select->classType().operator->()).members;
@@ -819,7 +818,7 @@ bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
 
 void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
     if (!*slot && aggregate->classType()->aggregate_kind() == VeldAggregateKind::array) return m_output.put('$');
-    const VeldRemnant* remnant = !*slot || veld_is_object(*slot) ? nullptr : VeldRemnant::at(*slot);
+    const VeldRemnant* remnant = VeldRemnant::at(*slot);
     if (remnant) return write_kept(remnant->text, aggregate);
     write_value(shape, slot);
 }
