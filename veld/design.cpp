@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdarg>
 #include <ctime>
-#include <filesystem>
 #include <mutex>
 #include <string_view>
 
@@ -186,7 +185,7 @@ VeldObject* VeldDesign::header(const char* name) {
     }
     record->putString("2;1", "implementation_level", 0);
     record->putString("veld", "preprocessor_version", 0);
-    record->putString(std::filesystem::path(design_name()).filename().u8string().c_str(), "name", 0);
+    record->putString(design_name() + (m_state->name.find_last_of("/\\") + 1), "name", 0);  // without folders
     record->putString(veld_time_stamp().c_str(), "time_stamp", 0);
     return record;
 }
