@@ -297,6 +297,12 @@ TEST_F(Exchange, DeletedObjectsLeaveSets) {
     EXPECT_EQ(written[5], "COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM(($,#2,$)))");
     EXPECT_EQ(report.warnings, 2u);
     EXPECT_EQ(report.errors, 1u);
+
+    // One that is still awaited has not been deleted: that it is missing is a loss.
+    auto* items = object<mek_representation>(4)->items();
+    veld_defer_object(items, items->_data(), veldtype_mek_representation_item, 99);
+    EXPECT_EQ(write()[4], "REPRESENTATION('',($,#2),$)");
+    EXPECT_EQ(report.errors, 2u);
 }
 
 TEST_F(Exchange, KeptTextsLoseWhatWasDeleted) {

@@ -802,6 +802,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
 bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
     const Shape* shape = &element;
     for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
+        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return false;  // somebody meant an object
         if (!veld_is_object(held)) return !VeldRemnant::at(held);
         if (shape->kind != VeldKind::select) return false;
         auto* select = static_cast<VeldUnion*>(held);
