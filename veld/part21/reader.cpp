@@ -305,8 +305,10 @@ void VeldP21Reader::find_record() {
 }
 
 Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const char* end) {
-    const char* last = without_blanks(text, end[-1] == ';' ? end - 1 : end);
-    if (end[-1] != ';' && (last == text || last[-1] != ')')) return {};  // broken off
+    if (end[-1] != ';') {
+        const char* last = without_blanks(text, end);
+        if (last == text || last[-1] != ')') return {};  // broken off
+    }
     Target target;
     if (*text == '(') {
         target = make_combined(text);
@@ -322,7 +324,7 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
     }
     if (!target) {
         const char* values = *text == '(' ? text : skip(name_end(text + (*text == '!')));
-        last = *values == '(' ? list_end(values, m_bounds) : nullptr;
+        const char* last = *values == '(' ? list_end(values, m_bounds) : nullptr;
         if (!last || (*skip(last) != ';' && !begins_statement(skip(last)))) return {};
         target = make_text_record({text, last});
         if (!target) return {};
@@ -342,8 +344,7 @@ bool VeldP21Reader::find_parts(const char* text) {
         const char* end = *values == '(' ? list_end(values, m_bounds) : nullptr;
         if (!end) return false;
         m_parts.push_back({keyword, values, end, class_of_keyword(keyword)});
-        p = skip(end);
-        if (*p == ',') p = skip(p + 1);  // there should be none
+        p = next_part(end);
     }
     m_after_parts = skip(p + (*p == ')'));
     return *p == ')' && !m_parts.empty();

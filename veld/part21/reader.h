@@ -113,6 +113,11 @@ private:
     const char* place();
 
     const char* skip(const char* p) const { return p21::skip(p, m_bounds); }
+    // From the end of a part of a combined record, past a comma that should not be there.
+    const char* next_part(const char* p) const {
+        p = skip(p);
+        return *p == ',' ? skip(p + 1) : p;
+    }
     template <class T> static T* made(T* object) {
         if (!object) throw std::bad_alloc();
         return object;
@@ -134,7 +139,7 @@ private:
     std::vector<unsigned> m_class_ids;  // by type index
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
 
-    // The parts of the combined record being read.
+    // What find_parts found, and where the record ends.
     struct Part {
         Span keyword;
         const char *values, *end;
@@ -160,5 +165,6 @@ private:
     std::vector<void*> m_pointers;  // elements of the aggregates being read, the inner ones last
     std::string m_values;           // elements of the one with simple values
     std::string m_decoded;
+    const VeldRemnant* m_no_element = nullptr;  // one for every '$' in a list or set
     std::string m_place;
 };

@@ -175,46 +175,62 @@ void VeldP21Reader::keep_field(const Field& field, const char* begin, const char
 
 // Each part holds the values that its entity declares. Returns what follows the record.
 const char* VeldP21Reader::read_combined(const char* text, Class& of) {
-    find_parts(text);
-    // Two names can mean one entity: its values are with one of them.
-    std::stable_partition(m_parts.begin(), m_parts.end(),
-                          [this](const Part& part) { return *skip(part.values + 1) != ')'; });
     std::string others;
     std::vector<const VeldType*> met;
-    for (const Part& part : m_parts) {
-        const VeldType* entity = part.class_id == no_class ? nullptr : m_classes[part.class_id]->type;
-        if (entity && of.type->is_a(entity) && std::find(met.begin(), met.end(), entity) == met.end()) {
-            met.push_back(entity);
+    std::vector<std::pair<const VeldType*, Span>> empty;
+    auto is_met = [&met](const VeldType* entity) { return std::find(met.begin(), met.end(), entity) != met.end(); };
+    const char* p = skip(text + 1);
+    while (is_letter(*p) || *p == '!') {
+        Span keyword{p, name_end(p + 1)};
+        const char* values = skip(keyword.end);
+        unsigned id = class_of_keyword(keyword);
+        const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
+        if (entity && of.type->is_a(entity) && !is_met(entity)) {
             std::size_t first = 0, count = 0;
             for (std::size_t i = 0; i < of.fields.size(); ++i)
                 if (of.fields[i].field->declared_by == entity && !count++) first = i;
-            read_values(part.values, of.fields, first, count);
-        } else if (is_well_formed({part.values, part.end})) {
-            others.append(part.keyword.begin, part.keyword.end).append(part.values, part.end);
-            note_references({part.values, part.end});
+            const char* value = skip(values + 1);
+            if (count && *value == ')') {  // another part may mean the same entity and have its values
+                empty.emplace_back(entity, keyword);
+                p = next_part(value + 1);
+            } else {
+                met.push_back(entity);
+                p = next_part(read_values(values, of.fields, first, count));
+            }
+            continue;
+        }
+        const char* end = *values == '(' ? list_end(values, m_bounds) : nullptr;
+        if (!end) break;
+        if (is_well_formed({values, end})) {
+            others.append(keyword.begin, keyword.end).append(values, end);
+            note_references({values, end});
         } else {
             m_messages.report().lossy = true;
-            m_messages.error(m_number, part.keyword.begin, "A part of the record was left out: %.*s.",
-                             printed(static_cast<std::ptrdiff_t>(part.keyword.size())), part.keyword.begin);
+            m_messages.error(m_number, keyword.begin, "A part of the record was left out: %.*s.",
+                             printed(static_cast<std::ptrdiff_t>(keyword.size())), keyword.begin);
         }
+        p = next_part(end);
     }
+    if (*p == ')') p = skip(p + 1);
+    for (auto& [entity, keyword] : empty)
+        if (is_met(entity)) others.append(keyword.begin, keyword.end).append("()");
     const VeldType* missing = nullptr;
     for (const Field& field : of.fields) {
         const VeldType* entity = field.field->declared_by;
-        if (std::find(met.begin(), met.end(), entity) != met.end()) continue;
+        if (is_met(entity)) continue;
         if (!field.untouched) keep_field(field, absent, absent + 1);
         if (!field.can_be_absent) missing = entity;
     }
     if (missing)
         m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
-    if (others.empty()) return m_after_parts;
+    if (others.empty()) return p;
     others += ';';
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
                        of.type->name());
     VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
                               {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size()))});
-    return m_after_parts;
+    return p;
 }
 
 // The entity's domain may know which values a record under this name holds.
@@ -547,7 +563,10 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
         if (*p == '$') {
             bool is_array = shape.type->aggregate_kind() == VeldAggregateKind::array;
             bool is_text = element.kind == VeldKind::text || element.kind == VeldKind::binary;
-            if (!is_array && !is_text) value = const_cast<VeldRemnant*>(remnant(p, p + 1));
+            if (!is_array && !is_text) {
+                if (!m_no_element) m_no_element = remnant(p, p + 1);
+                value = const_cast<VeldRemnant*>(m_no_element);
+            }
             ++p;
         } else if (!read_value(element, p, &value)) {
             p = value_end(begin, m_bounds);
