@@ -14,7 +14,14 @@ Messages::~Messages() {
 }
 
 void Messages::error(std::uint64_t instance, const char* place, const char* format, ...) {
-    ++m_report.errors;
+    std::va_list arguments;
+    va_start(arguments, format);
+    send(VeldSeverity::error, instance, place, format, arguments);
+    va_end(arguments);
+}
+
+void Messages::loss(std::uint64_t instance, const char* place, const char* format, ...) {
+    m_report.lossy = true;
     std::va_list arguments;
     va_start(arguments, format);
     send(VeldSeverity::error, instance, place, format, arguments);
@@ -22,7 +29,6 @@ void Messages::error(std::uint64_t instance, const char* place, const char* form
 }
 
 void Messages::warning(std::uint64_t instance, const char* place, const char* format, ...) {
-    ++m_report.warnings;
     std::va_list arguments;
     va_start(arguments, format);
     send(VeldSeverity::warning, instance, place, format, arguments);
@@ -31,6 +37,7 @@ void Messages::warning(std::uint64_t instance, const char* place, const char* fo
 
 void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
                     std::va_list arguments) {
+    ++(severity == VeldSeverity::error ? m_report.errors : m_report.warnings);
     Kind& kind = m_kinds[format];
     kind.severity = severity;
     char text[500];

@@ -22,6 +22,8 @@ public:
 
     // A message's kind is its format. The place is where in the text it happened, or null.
     void error(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
+    // An error that costs something of the file or design.
+    void loss(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
     void warning(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
 
     VeldP21Report& report() { return m_report; }

@@ -48,8 +48,7 @@ VeldDesign* VeldP21Reader::read() {
             m_messages.error(0, m_bounds.unclosed, "The comment that begins here has no end.");
         m_targets.enter(m_records, [this](const Record& record) {
             if (!record.number) return;  // it was reported
-            m_messages.report().lossy = true;
-            m_messages.error(
+            m_messages.loss(
                 record.number, record.text,
                 "Another record has this number; references mean that one, and this one gets a new number.");
         });
@@ -123,8 +122,7 @@ void VeldP21Reader::begin_data(Span word) {
     const char* p = skip(word.end);
     const char* end = *p == '(' ? list_end(p, m_bounds) : nullptr;
     if (end) {
-        m_messages.report().lossy = true;
-        m_messages.warning(0, p, "The name and schemas of this data section were left out: all sections become one.");
+        m_messages.loss(0, p, "The name and schemas of this data section were left out: all sections become one.");
         word.end = end;
     }
     m_next = past(word);
@@ -134,15 +132,13 @@ void VeldP21Reader::begin_data(Span word) {
 void VeldP21Reader::leave_out(const char* p) {
     m_next = statement_end(p, m_bounds);
     if (*p == ';') return;
-    m_messages.report().lossy = true;
-    m_messages.error(0, p, "This is no record: \"%.*s\". It was left out.",
-                     static_cast<int>(std::min<std::ptrdiff_t>(m_next - p, 40)), p);
+    m_messages.loss(0, p, "This is no record: \"%.*s\". It was left out.",
+                    static_cast<int>(std::min<std::ptrdiff_t>(m_next - p, 40)), p);
 }
 
 void VeldP21Reader::leave_out_section(Span name) {
-    m_messages.report().lossy = true;
-    m_messages.error(0, name.begin, "The section %.*s was left out.",
-                     static_cast<int>(std::min<std::size_t>(name.size(), 40)), name.begin);
+    m_messages.loss(0, name.begin, "The section %.*s was left out.",
+                    static_cast<int>(std::min<std::size_t>(name.size(), 40)), name.begin);
     m_next = name.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
@@ -232,8 +228,7 @@ void VeldP21Reader::look_at_the_rest(const char* rest) {
     if (*p == ';') {
         m_messages.warning(0, m_bounds.end - 1, "The file ends without END-ISO-10303-21.");
     } else {
-        m_messages.report().lossy = true;
-        m_messages.error(0, m_bounds.end, "The file breaks off in the middle of a record.");
+        m_messages.loss(0, m_bounds.end, "The file breaks off in the middle of a record.");
     }
 }
 
@@ -242,9 +237,8 @@ void VeldP21Reader::look_at_the_end() {
     if (m_next >= m_bounds.end) return;
     Span word = word_at(skip(m_next));
     if (!is(word, "SIGNATURE") && !is(word, "ISO-10303-21")) return;
-    m_messages.report().lossy = true;
-    m_messages.error(0, word.begin, "What follows the end of the file was left out: %.*s.",
-                     static_cast<int>(word.size()), word.begin);
+    m_messages.loss(0, word.begin, "What follows the end of the file was left out: %.*s.",
+                    static_cast<int>(word.size()), word.begin);
 }
 
 // The end of the text without the blanks and comments there.
@@ -268,21 +262,18 @@ void VeldP21Reader::find_record() {
     p = skip(p);
     if (!numbered || *p != '=') {
         m_next = statement_end(start, m_bounds);
-        m_messages.report().lossy = true;
-        m_messages.error(0, start, "A record begins with its number and '='; this one was left out.");
+        m_messages.loss(0, start, "A record begins with its number and '='; this one was left out.");
         return;
     }
     if (!fits || !number) {
         number = 0;
-        m_messages.report().lossy = true;
-        m_messages.error(0, start, "No record can have the number %.*s; it gets a new one.",
-                         static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
+        m_messages.loss(0, start, "No record can have the number %.*s; it gets a new one.",
+                        static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
     }
     p = skip(p + 1);
     if (*p == '#') {  // the next record
         m_next = p;
-        m_messages.report().lossy = true;
-        m_messages.error(number, start, "The record is malformed and was left out.");
+        m_messages.loss(number, start, "The record is malformed and was left out.");
         return;
     }
     const char* end = statement_end(p, m_bounds);
@@ -296,8 +287,7 @@ void VeldP21Reader::find_record() {
     m_number = number;
     Target target = make_object(number, p, end);
     if (!target) {
-        m_messages.report().lossy = true;
-        m_messages.error(number, start, "The record is malformed and was left out.");
+        m_messages.loss(number, start, "The record is malformed and was left out.");
         return;
     }
     if (end[-1] != ';') m_messages.error(number, start, "The record does not end with a semicolon.");

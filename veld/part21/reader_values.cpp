@@ -55,8 +55,7 @@ void VeldP21Reader::read_headers() {
             read_values(skip(keyword.end), m_class->fields, 0, m_class->fields.size());
         } else {
             if (!is_well_formed(header)) {
-                m_messages.report().lossy = true;
-                m_messages.error(0, header.begin, "This record of the header is malformed and was left out.");
+                m_messages.loss(0, header.begin, "This record of the header is malformed and was left out.");
                 continue;
             }
             m_design->state().add_header(text_record(header));
@@ -78,9 +77,8 @@ void VeldP21Reader::read_record(const Record& record) {
     else
         p = read_values(skip(p), of.fields, 0, of.fields.size());
     if (*p == ';' || begins_statement(p)) return;
-    m_messages.report().lossy = true;
-    m_messages.error(m_number, p, "This follows the values of the record and was left out: \"%.*s\".",
-                     printed(statement_end(p, m_bounds) - p), p);
+    m_messages.loss(m_number, p, "This follows the values of the record and was left out: \"%.*s\".",
+                    printed(statement_end(p, m_bounds) - p), p);
 }
 
 // The values between the parentheses at p belong to these fields. Returns what follows them.
@@ -103,8 +101,7 @@ const char* VeldP21Reader::read_values(const char* p, const std::vector<Field>& 
     for (std::size_t i = read; i < count; ++i)
         if (!fields[first + i].untouched) keep_field(fields[first + i], absent, absent + 1);
     if (*p != ')') {
-        m_messages.report().lossy = true;
-        m_messages.error(m_number, start, "The record of %s is broken off.", m_class->type->name());
+        m_messages.loss(m_number, start, "The record of %s is broken off.", m_class->type->name());
         return p;
     }
     if (read != count) {
@@ -162,8 +159,7 @@ void VeldP21Reader::keep_field(const Field& field, const char* begin, const char
     Span kept{begin, end};
     if (end - begin != 1 || (*begin != '$' && *begin != '*')) {
         if (!is_well_formed(kept)) {
-            m_messages.report().lossy = true;
-            m_messages.error(m_number, begin, "%s can not be kept: \"%.*s\".", place(), printed(end - begin), begin);
+            m_messages.loss(m_number, begin, "%s can not be kept: \"%.*s\".", place(), printed(end - begin), begin);
             begin = field.field->redeclared ? "*" : "$";
             kept = {begin, begin + 1};
         }
@@ -205,9 +201,8 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
             others.append(keyword.begin, keyword.end).append(values, end);
             note_references({values, end});
         } else {
-            m_messages.report().lossy = true;
-            m_messages.error(m_number, keyword.begin, "A part of the record was left out: %.*s.",
-                             printed(static_cast<std::ptrdiff_t>(keyword.size())), keyword.begin);
+            m_messages.loss(m_number, keyword.begin, "A part of the record was left out: %.*s.",
+                            printed(static_cast<std::ptrdiff_t>(keyword.size())), keyword.begin);
         }
         p = next_part(end);
     }
@@ -327,10 +322,7 @@ bool VeldP21Reader::read_text(const char*& p, char*& slot) {
         const char* line = raw.begin;
         while ((line = std::find_if(line, raw.end, is_break)) != raw.end && !begins_statement(++line)) {
         }
-        if (line != raw.end) {
-            m_messages.report().lossy = true;
-            m_messages.error(m_number, p, "%s holds other records: a quote is missing.", place());
-        }
+        if (line != raw.end) m_messages.loss(m_number, p, "%s holds other records: a quote is missing.", place());
         slot = made(m_store->text(m_decoded.data(), m_decoded.size()));
     }
     p = end;
