@@ -133,7 +133,11 @@ PlainFile plain_file(const std::string& text) {
     PlainFile file;
     bool data = false;
     for (std::size_t start = 0, i = 0; i < text.size(); ++i) {
-        if (text.compare(i, 2, "/*") == 0) i = text.find("*/", i) + 1;
+        if (text.compare(i, 2, "/*") == 0) {
+            bool first = text.find_first_not_of(" \t\r\n", start) == i;
+            i = text.find("*/", i) + 1;
+            if (first) start = i + 1;
+        }
         if (text[i] == '\'')
             while ((i = text.find('\'', i + 1)) + 1 < text.size() && text[i + 1] == '\'') ++i;
         if (text[i] != ';') continue;
