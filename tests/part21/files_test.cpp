@@ -107,9 +107,16 @@ TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     new (design->dflt_section(), nullptr) mek_direction;
     EXPECT_EQ(write().count(72), 1u);
 
-    read(file("#99999999999999999999=CARTESIAN_POINT('a',(1.));\n#1=CARTESIAN_POINT('b',(1.));"));
+    // Numbers that no record can have. References to one beyond 64 bits mean nothing, #0 means what has that number.
+    const std::string beyond = "#99999999999999999999=CARTESIAN_POINT('a',(1.));\n";
+    read(file(beyond + "#1=VERTEX_POINT('',#0);"));
     EXPECT_EQ(report.errors, 1u);
-    EXPECT_EQ(write()[2], "CARTESIAN_POINT('a',(1.))");
+    written = write();
+    EXPECT_EQ(written[1], "VERTEX_POINT('',#0)");
+    EXPECT_EQ(written[2], "CARTESIAN_POINT('a',(1.))");
+    read(file(beyond + "#1=VERTEX_POINT('',#0);\n#0=CARTESIAN_POINT('b',(1.));"));
+    EXPECT_EQ(report.errors, 2u);
+    EXPECT_EQ(write()[1], "VERTEX_POINT('',#3)");
 
     // A number that two records claim stands for the first; the other one gets a new one.
     read(file("#1=VERTEX_POINT('',#5);\n#5=CARTESIAN_POINT('a',(1.));\n#5=CARTESIAN_POINT('b',(1.));"));
@@ -160,10 +167,21 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
             EXPECT_EQ(written[1], remains);
         }
     }
-    for (const char* text : {"", "PK\3\4;", "ISO-10303-21;HEADER;ENDSEC;", "ISO-10303-21;"}) {
-        read(text);
+    const struct {
+        const char *text, *message;
+    } foreign[] = {
+        {"", "not an exchange file"},
+        {"PK\3\4;", "ZIP"},
+        {"\x1F\x8B", "gzip"},
+        {"\xFF\xFEI", "UTF-16"},
+        {"ISO-10303-21;HEADER;ENDSEC;", "no data"},
+        {"ISO-10303-21;", "no data"},
+    };
+    for (auto& one : foreign) {
+        read(one.text);
         EXPECT_EQ(design, nullptr);
-        EXPECT_EQ(report.errors, 1u);
+        ASSERT_EQ(report.errors, 1u);
+        EXPECT_NE(messages[0].text.find(one.message), std::string::npos) << messages[0].text;
     }
     // Every way in which a file can break off leaves the records before.
     const std::string whole = file(
@@ -190,6 +208,9 @@ TEST_F(Exchange, OddFilesAreRead) {
         // Semicolons and quotes.
         {header + "ENDSEC\nDATA;\n" + records + end, 4, "no semicolon after ENDSEC", false},
         {header + "FILE_NAME('O'Brien.stp','');\nENDSEC;\nDATA;\n" + records + end, 4, "apostrophe", false},
+        {header + "FILE_NAME('a','2020'),('Jane'),'');\nENDSEC;\nDATA;\n" + records + end, 4, "left out: \",('Jane')",
+         true},
+        {header + "OWN('a')\nOTHER('b');\nENDSEC;\nDATA;\n" + records + end, 4, "a semicolon", false},
         {header + "FILE_NAME('O)\nENDSEC;\nDATA;\n" + records + end, 4, "parenthesis and a semicolon", true},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2) /* a */ #2=CARTESIAN_POINT('',(1.));" + end, 6, "semicolon",
          false},
@@ -198,7 +219,9 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC\nEND-ISO-10303-21", 7, "after ENDSEC", false},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))\nEND-ISO-10303-21;", 7,
          "semicolon", false},
-        {header + "ENDSEC;\nDATA;\n" + records + "/* ; */", 8, "ends without", false},
+        {header + "ENDSEC;\nDATA;\n" + records + "ENDSEC;\n/* ; */", 9, "ends without", false},
+        {header + "ENDSEC;\nDATA;\n" + records, 7, "no end", true},
+        {header + "ENDSEC;\nDATA;\n" + records + "/* ; */", 8, "no end", true},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#\n2);\n#2=CARTESIAN_POINT('',(1\n.));\n" + end, 6,
          "no line break", false},
         {header + "ENDSEC;\nmade by me (v1);\nDATA;\n" + records + end, 5, "no record", true},

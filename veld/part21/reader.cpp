@@ -47,7 +47,6 @@ VeldDesign* VeldP21Reader::read() {
         if (m_bounds.unclosed != m_bounds.file_end)
             m_messages.error(0, m_bounds.unclosed, "The comment that begins here has no end.");
         m_targets.enter(m_records, [this](const Record& record) {
-            if (!record.number) return;  // it was reported
             m_messages.loss(
                 record.number, record.text,
                 "Another record has this number; references mean that one, and this one gets a new number.");
@@ -70,8 +69,29 @@ VeldDesign* VeldP21Reader::read() {
     }
 }
 
+// What a file is that begins in this way, as far as exchange files come in such forms; null for all others.
+static const char* kind_of(Span file) {
+    static constexpr struct {
+        std::string_view beginning;
+        const char* kind;
+    } kinds[] = {
+        {"\x1F\x8B", "compressed by gzip"},
+        {"BZh", "compressed by bzip2"},
+        {"\xFD\x37zXZ", "compressed by xz"},
+        {"PK\3\4", "a ZIP archive"},
+        {"7z\xBC\xAF", "a 7z archive"},
+        {"Rar!", "a RAR archive"},
+        {"\xFF\xFE", "in UTF-16 instead of UTF-8"},
+        {"\xFE\xFF", "in UTF-16 instead of UTF-8"},
+    };
+    for (auto& one : kinds)
+        if (std::string_view(file.begin, file.size()).substr(0, one.beginning.size()) == one.beginning) return one.kind;
+    return nullptr;
+}
+
 // Notes the records of the header and stops after the beginning of the first section with data.
 bool VeldP21Reader::find_header() {
+    const char* begin = m_next;
     bool known = false, in_header = true;
     while (m_next < m_bounds.end) {
         Span word = word_at(skip(m_next));
@@ -92,19 +112,31 @@ bool VeldP21Reader::find_header() {
             leave_out(word.begin);
         }
     }
-    m_messages.error(0, nullptr,
-                     known ? "The file has no data section." : "This is not an exchange file (ISO 10303-21).");
+    if (const char* kind = known ? nullptr : kind_of({begin, m_bounds.file_end}))
+        m_messages.error(0, nullptr, "The file is %s; only exchange files (ISO 10303-21) as they are can be read.",
+                         kind);
+    else
+        m_messages.error(0, nullptr,
+                         known ? "The file has no data section." : "This is not an exchange file (ISO 10303-21).");
     return false;
 }
 
 void VeldP21Reader::find_header_record(Span keyword) {
     const char* end = list_end(skip(keyword.end), m_bounds);
     const char* next = end ? skip(end) : keyword.begin;
+    Span word = word_at(next);
     if (*next == ';') {
         m_next = next + 1;
+    } else if (end && (begins_statement(next) || (word.size() && *skip(word.end) == '('))) {
+        m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
+        m_next = next;
     } else {
-        m_messages.error(0, keyword.begin, "This record does not end with a parenthesis and a semicolon.");
-        m_next = end && begins_statement(next) ? next : statement_end(next, m_bounds);
+        m_next = statement_end(next, m_bounds);
+        if (end)
+            m_messages.loss(0, next, "This follows the values of the record and was left out: \"%.*s\".",
+                            static_cast<int>(std::min<std::ptrdiff_t>(m_next - next, 60)), next);
+        else
+            m_messages.error(0, keyword.begin, "This record does not end with a parenthesis and a semicolon.");
     }
     m_headers.push_back({keyword.begin, end ? end : m_next - 1});
 }
@@ -210,11 +242,11 @@ void VeldP21Reader::find_records() {
             leave_out_section(word);
         }
     }
-    look_at_the_rest(rest);
+    look_at_the_rest(rest, in_data);
 }
 
 // The file has no proper end. Is it only the last semicolon that is missing, or did something get lost?
-void VeldP21Reader::look_at_the_rest(const char* rest) {
+void VeldP21Reader::look_at_the_rest(const char* rest, bool in_data) {
     std::string text(rest, m_bounds.file_end);
     text += ';';
     Bounds bounds(text.data() + text.size());
@@ -223,13 +255,15 @@ void VeldP21Reader::look_at_the_rest(const char* rest) {
     if (is(word_at(p), "ENDSEC")) {
         m_messages.error(0, m_bounds.end, "There is no semicolon after ENDSEC.");
         p = p21::skip(word_at(p).end, bounds);
+        in_data = false;
     }
     if (is(word_at(p), "END-ISO-10303-21")) return;
-    if (*p == ';') {
-        m_messages.warning(0, m_bounds.end - 1, "The file ends without END-ISO-10303-21.");
-    } else {
+    if (*p != ';')
         m_messages.loss(0, m_bounds.end, "The file breaks off in the middle of a record.");
-    }
+    else if (in_data)
+        m_messages.loss(0, m_bounds.end - 1, "The file breaks off: its data section has no end.");
+    else
+        m_messages.warning(0, m_bounds.end - 1, "The file ends without END-ISO-10303-21.");
 }
 
 // Many files have some text after their last line; only what was meant to be read is worth a word.
@@ -291,6 +325,7 @@ void VeldP21Reader::find_record() {
         return;
     }
     if (end[-1] != ';') m_messages.error(number, start, "The record does not end with a semicolon.");
+    if (fits && !number && !m_zero) m_zero = target;
     m_records.push_back({number, target, p});
 }
 

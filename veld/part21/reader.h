@@ -65,7 +65,7 @@ private:
     void leave_out_section(Span name);
     bool choose_schemas();
     void find_records();
-    void look_at_the_rest(const char* rest);
+    void look_at_the_rest(const char* rest, bool in_data);
     void look_at_the_end();
     void find_record();
     Target make_object(std::uint64_t number, const char* text, const char* end);
@@ -135,6 +135,7 @@ private:
     std::vector<Span> m_headers;
     std::vector<Record> m_records;
     p21::Targets m_targets;
+    p21::Target m_zero;  // of the record #0, which gets another number
     std::vector<std::unique_ptr<Class>> m_classes;
     std::vector<unsigned> m_class_ids;  // by type index
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;

@@ -381,6 +381,7 @@ Target VeldP21Reader::target_at(const char*& p) {
     std::uint64_t number;
     bool sound = p21::read_number(p, number);
     if (Target target = sound ? m_targets.find(number) : Target()) return target;
+    if (sound && !number && m_zero) return m_zero;
     if (sound) m_design->state().missing_numbers.push_back(number);
     m_messages.warning(m_number, begin, "%s refers to %.*s, which no record has.", place(), printed(p - begin), begin);
     return {};

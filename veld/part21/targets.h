@@ -29,27 +29,30 @@ public:
     // A table takes at most this much room for each record; numbers that lie further apart are searched for.
     static constexpr std::uint64_t most_places_each = 16;
 
-    // Of records with the same number the first one counts; `surplus` is called for the others.
+    // Of records with the same number the first one counts; `surplus` is called for the others. Those with number 0
+    // have none that means them.
     template <class Records, class Surplus> void enter(const Records& records, Surplus surplus) {
         std::uint64_t last = 0;
         m_first = ~std::uint64_t{0};
         for (const auto& record : records) {
-            if (record.number < m_first) m_first = record.number;
+            if (record.number && record.number < m_first) m_first = record.number;
             if (record.number > last) last = record.number;
         }
-        if (records.empty()) return;
+        if (!last) return;
         if ((last - m_first) / most_places_each <= records.size()) {
             m_table.resize(last - m_first + 1);
             for (const auto& record : records) {
+                if (!record.number) continue;
                 Target& place = m_table[record.number - m_first];
                 place ? surplus(record) : void(place = record.target);
             }
         } else {
             m_sorted.reserve(records.size());
-            for (const auto& record : records) m_sorted.emplace_back(record.number, record.target);
+            for (const auto& record : records)
+                if (record.number) m_sorted.emplace_back(record.number, record.target);
             std::stable_sort(m_sorted.begin(), m_sorted.end(), before);
             for (const auto& record : records)
-                if (find(record.number).start() != record.target.start()) surplus(record);
+                if (record.number && find(record.number).start() != record.target.start()) surplus(record);
         }
     }
 
