@@ -143,6 +143,8 @@ char VeldObject::putString(const char* value, unsigned index) {
 VeldObject* VeldObject::getObject(const char* attribute) {
     Slot slot = slot_of(this, attribute);
     if (!slot.field || !is_reference(slot.field->kind)) return nullptr;
+    if (slot.field->type->aggregate_kind() != VeldAggregateKind::none)
+        return veld_aggregate(this, *static_cast<VeldAggregate**>(slot.address), slot.field->type->pointer());
     void* part = veld_reference(this, *static_cast<void**>(slot.address));
     return part ? slot.field->type->address()(part) : nullptr;
 }

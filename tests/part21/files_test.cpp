@@ -7,6 +7,7 @@
 
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <fstream>
@@ -28,6 +29,14 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     EXPECT_STREQ(design->header("file_name")->getString("originating_system"), "s");
     design->header("file_name")->putString("it's new", "originating_system", 0);
     EXPECT_NE(write()[0].find("'p','it''s new',''"), std::string::npos);
+
+    // A list that the file leaves out is there to be filled.
+    read("ISO-10303-21;HEADER;FILE_NAME('n',$,$,$,$,$,$);ENDSEC;DATA;ENDSEC;END-ISO-10303-21;");
+    VeldObject* author = design->header("file_name")->getObject("author");
+    ASSERT_NE(author, nullptr);
+    EXPECT_NE(write()[0].find("FILE_NAME('n',$,$,$,$,$,$);"), std::string::npos);
+    author->putString("Jane Doe", 0);
+    EXPECT_NE(write()[0].find("FILE_NAME('n',$,('Jane Doe'),$,$,$,$);"), std::string::npos);
 
     // Another protocol, other schema.
     meklib_put_schema(design, meklib_schema_ap203);

@@ -3,7 +3,9 @@
 #include <veld/part21/reader.h>
 #include <veld/part21/text.h>
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <new>
 
 using namespace p21;
