@@ -278,8 +278,11 @@ private:
         std::map<std::string, Place> names;
         for (const Line& line : read_lines(m_folder / "short_names.txt")) {
             std::istringstream words(line.text);
-            std::string entity, name;
-            words >> entity >> name;
+            std::string entity, name, more;
+            if (!(words >> entity >> name) || words >> more) {
+                fault(line.place, "expected an entity and its short name");
+                continue;
+            }
             if (!m_schema.find_entity(entity)) fault(line.place, "there is no entity '" + entity + "'");
             if (m_schema.find_entity(name)) fault(line.place, "'" + name + "' is an entity's full name");
             twice(names, name, line.place);

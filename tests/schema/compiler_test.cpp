@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <fstream>
 
 namespace fs = std::filesystem;
@@ -77,7 +78,27 @@ INSTANTIATE_TEST_SUITE_P(
               "3: error: 'item' has the attribute 'name' already"},
         Fault{"aggregates.txt", "# more\nSET OF line\n", "2: error: there is no type 'line'"},
         Fault{"short_names.txt", "line ln\n", "1: error: there is no entity 'line'"},
+        Fault{"short_names.txt", "point\n", "1: error: expected an entity and its short name"},
+        Fault{"short_names.txt", "point pnt item itm\n", "1: error: expected an entity and its short name"},
         Fault{"complex/combinations.txt", "item & point\n", "1: error: 'point' and 'item' are already one"},
         Fault{"complex/combinations.txt", "item point\n", "1: error: expected '&' before 'point'"}));
+
+TEST(Compiler, RemovesOnlyWhatItWrote) {
+    fs::path folder = fs::path(testing::TempDir()) / ("compiled_schema-" + std::to_string(getpid()));
+    fs::remove_all(folder);
+    fs::create_directories(folder / "source");
+    std::ofstream(folder / "source" / "letters.txt") << "mine";
+    auto compile = [&](const char* batches) {
+        std::string command = "\"" COMPILER "\" \"" SCHEMA "\" \"" + folder.string() + "\" " + batches;
+        return std::system(command.c_str());
+    };
+    ASSERT_EQ(compile("3"), 0);
+    EXPECT_TRUE(fs::exists(folder / "source" / "batch_2.cpp"));
+    ASSERT_EQ(compile("2"), 0);
+    EXPECT_FALSE(fs::exists(folder / "source" / "batch_2.cpp"));
+    EXPECT_TRUE(fs::exists(folder / "source" / "batch_1.cpp"));
+    EXPECT_TRUE(fs::exists(folder / "source" / "letters.txt"));
+    fs::remove_all(folder);
+}
 
 }  // namespace
