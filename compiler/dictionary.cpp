@@ -359,7 +359,7 @@ void Tables::add(const Dictionary& dictionary) {
         return m_objects.count - 1;
     };
     auto refer = [&](int owner, const char* attribute, int value) { m_refs.add(owner, text(attribute), 0, value); };
-    auto call = [&](int owner, const string& name) { m_strings.add(owner, text("name"), 0, text(name)); };
+    auto call = [&](int owner, const string& name) { m_strings.add(owner, text("name"), text(name)); };
     auto element = [&](int owner, int position, int value) { m_refs.add(owner, 0, position, value); };
 
     for (const Dictionary::Refined& refined : dictionary.refined) {
@@ -403,7 +403,7 @@ void Tables::add(const Dictionary& dictionary) {
         refer(number, "listOfAttribute", first_attribute_list + i);
         call(number, name);
     }
-    m_designs.add(text(dictionary.name), m_objects.count, m_aliases.count, dictionary.pass, 0);
+    m_designs.add(text(dictionary.name), m_objects.count, m_aliases.count, dictionary.pass);
 }
 
 void Tables::add_aliases(vector<std::pair<string, string>> short_names) {

@@ -61,8 +61,7 @@ void meklib_resolve_embedded_objects(Slots& slots, VeldDesign* design, unsigned 
     for (unsigned i = first; i < end; ++i) {
         const MeklibEmbeddedObject& record = meklib_embedded_objects[i];
         const char* name = text(record.object_name);
-        if (record.oid_prefix >= 0)
-            slots[i] = design->findObject(meklib_embedded_oid(record.oid_prefix, record.oid_low));
+        slots[i] = design->findObject(meklib_embedded_oid(record.oid_prefix, record.oid_low));
         if (!slots[i] && name) slots[i] = design->findObject(name);
         if (!slots[i])
             veld_ec()->error("embedded schema: Could not resolve reference: %s\n", name ? name : "<oid-only>");
@@ -96,9 +95,7 @@ void fill_objects(const Slots& slots, Part& part) {
     }
     for (const MeklibEmbeddedString& record : records_of(meklib_embedded_strings, part.first, part.end)) {
         VeldObject* owner = slots[record.owner];
-        if (!owner || !(record.attribute_name ? owner->putString(text(record.text), text(record.attribute_name), 0)
-                                              : owner->putString(text(record.text), record.element_index)))
-            part.whole = false;
+        if (!owner || !owner->putString(text(record.text), text(record.attribute_name), 0)) part.whole = false;
     }
 }
 
@@ -106,7 +103,7 @@ void meklib_build_embedded_pass(std::vector<Part>& parts, Slots& slots, unsigned
     // Objects refer to each other across the designs of a pass, so all of them come first.
     for (Part& part : parts) {
         if (part.record->pass != pass) continue;
-        if (part.existed || part.record->reference_only)
+        if (part.existed)
             meklib_resolve_embedded_objects(slots, part.design, part.first, part.end);
         else
             make_objects(slots, part);

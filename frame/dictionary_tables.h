@@ -19,13 +19,12 @@ struct MeklibEmbeddedDesign {
     MeklibText design_name;
     std::uint32_t object_end;  // its objects and aliases follow those of the design before
     std::uint32_t alias_end;
-    std::uint32_t pass;            // designs of pass 1 refer to domains of pass 0
-    std::uint32_t reference_only;  // its objects are looked up, never made
+    std::uint32_t pass;  // designs of pass 1 refer to domains of pass 0
 };
 
 struct MeklibEmbeddedObject {
     MeklibObjectIndex type_index;  // its domain, of an earlier pass or the runtime's own
-    std::int16_t oid_prefix;       // into meklib_oid_prefixes; below zero: known by name only
+    std::int16_t oid_prefix;       // into meklib_oid_prefixes
     std::int16_t oid_low;
     std::uint32_t initial_size;  // of an aggregate
     MeklibText object_name;      // under which its design knows it
@@ -42,7 +41,6 @@ struct MeklibEmbeddedRef {
 struct MeklibEmbeddedString {
     std::uint32_t owner;
     MeklibText attribute_name;
-    std::uint32_t element_index;
     MeklibText text;
 };
 
