@@ -125,7 +125,7 @@ struct Shape {
             for (mek_face_bound* bound : *face->bounds())
                 if (auto* path = bound ? veld_cast<mek_path>(bound->bound()) : nullptr)
                     for (mek_oriented_edge* use : *path->edge_list())
-                        if (use) edges.insert(use->edge_element());
+                        if (use && use->edge_element()) edges.insert(use->edge_element());
         }
     }
 };
