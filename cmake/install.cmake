@@ -20,5 +20,6 @@ write_basic_package_version_file(${PROJECT_BINARY_DIR}/meklibConfigVersion.cmake
 install(FILES ${PROJECT_BINARY_DIR}/meklibConfigVersion.cmake DESTINATION ${package})
 
 file(RELATIVE_PATH MEKLIB_PREFIX_FROM_PC ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+file(RELATIVE_PATH MEKLIB_HEADERS_FROM_PC ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR})
 configure_file(cmake/meklib.pc.in meklib.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/meklib.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

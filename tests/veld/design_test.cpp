@@ -41,14 +41,16 @@ TEST(Designs, HaveAProtocolContextThatSectionsCanReplace) {
     VeldDesign* design = VELD.newDesign("contexts");
     VeldDesignSection* section = design->dflt_section();
     EXPECT_EQ(section->ap_context(), nullptr);
-    auto* first = new VeldAPContext("Some Schema { 1 2 3 }", 4711);
-    auto* second = new VeldAPContext("other", 4711);
+    static int number = 4711;  // contexts stay: each repetition has its own
+    const std::string name = "Some Schema { " + std::to_string(++number) + " }";
+    auto* first = new VeldAPContext(name.c_str(), number);
+    auto* second = new VeldAPContext("other", number);
     design->own_ap_context(first);
     EXPECT_EQ(section->ap_context(), first);
     section->own_ap_context(second);
     EXPECT_EQ(section->ap_context(), second);
-    EXPECT_EQ(VeldAPContext::find(4711), first);
-    EXPECT_EQ(VeldAPContext::find("SOME SCHEMA { 1 2 3 }"), first);
+    EXPECT_EQ(VeldAPContext::find(number), first);
+    EXPECT_EQ(VeldAPContext::find(("SOME SCHEMA" + name.substr(11)).c_str()), first);
     EXPECT_EQ(VeldAPContext::find("some schema"), nullptr);
     VELD.closeDesign(design);
 }
@@ -160,7 +162,8 @@ TEST(Designs, FindObjectsByNameAndNumber) {
     EXPECT_EQ(design->findObject("origin"), nullptr);
     VELD.closeDesign(design);
 
-    VeldOIDPrefix prefix{{1, 2, 3}, 0};
+    static unsigned char repetition = 0;  // prefixes stay too
+    VeldOIDPrefix prefix{{1, 2, ++repetition}, 0};
     EXPECT_EQ(VELD.design_index()->findPrefix(&prefix), nullptr);
     const VeldOIDPrefix* known = VELD.design_index()->addPrefix(&prefix);
     ASSERT_NE(known, nullptr);
