@@ -255,10 +255,9 @@ void* veld_access_object(VeldObject* owner, void* slot) {
 
 void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type) {
     void*& held = *static_cast<void**>(slot);
-    const VeldRemnant* remnant = VeldRemnant::at(held);
     VeldObject* made = type->creator()(owner->design_section(), nullptr, 0);
     owner->modified();
-    if (made) static_cast<VeldAggregate*>(made)->make_provisional(const_cast<VeldRemnant*>(remnant));
+    if (made) static_cast<VeldAggregate*>(made)->make_provisional(VeldRemnant::at(held) ? held : nullptr);
     held = made;
     return made;
 }

@@ -103,7 +103,7 @@ VeldDesignSection::Store::~Store() {
 }
 
 bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
-    if (size > VeldChunk::size - sizeof(VeldChunk) - 2 * sizeof(void*)) return false;
+    if (size > VeldChunk::size - sizeof(VeldChunk) - sizeof(void*)) return false;
     std::size_t region = 0;
     if (m_region_next == m_region_end) {
         // A small design takes one chunk; larger ones take more at a time.
@@ -188,8 +188,7 @@ const VeldRemnant* VeldDesignSection::Store::remnant(const char* text, std::size
     const char* copy = this->text(text, length);
     void* place = copy ? allocate(sizeof(VeldRemnant)) : nullptr;
     if (!place) return nullptr;
-    auto* remnant = static_cast<VeldRemnant*>(place);
-    return new (remnant) VeldRemnant{nullptr, remnant, copy};
+    return new (place) VeldRemnant{{}, copy};
 }
 
 VeldDesignSection::VeldDesignSection(VeldDesign* design) : m_design(design), m_store(new Store(this)) {}
@@ -369,7 +368,8 @@ void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, cons
     } else if (holds_text(field.kind)) {
         *static_cast<char**>(slot) = nullptr;
     } else {
-        *static_cast<const void**>(slot) = note ? VeldDesignSection::Store::of(object).remnant(text, length) : nullptr;
+        const VeldRemnant* remnant = note ? VeldDesignSection::Store::of(object).remnant(text, length) : nullptr;
+        *static_cast<void**>(slot) = remnant ? remnant->slot_value() : nullptr;
         return;
     }
     if (note)

@@ -20,25 +20,25 @@ struct VeldChunk {
     std::uint32_t* entries_begin;  // the newest entry; the oldest ends the chunk
     std::uint64_t types[8];        // which types have entries, by index modulo 512
 
-    // The last word stays free: whoever finds a null word looks at the next one, to tell what it is.
     std::uint32_t* entries_end() {
-        return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size - sizeof(void*));
+        return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size);
     }
     static VeldChunk* of(const void* address) {
         return reinterpret_cast<VeldChunk*>(reinterpret_cast<std::uintptr_t>(address) & ~(size - 1));
     }
 };
 
-// What a file held in the place of a reference that could not be made. Its first word is null, so it reads as null.
+// What a file held in the place of a reference that could not be made. Slots hold an odd address in it, where no object
+// can lie, and find zeros there: so it reads as null, and is never taken for the place of a deleted object.
 struct VeldRemnant {
-    const void* none;
-    const VeldRemnant* self;  // tells it from the place of a deleted object
+    const void* none[2];
     const char* text;
 
+    void* slot_value() const { return const_cast<char*>(reinterpret_cast<const char*>(this)) + 1; }
     static const VeldRemnant* at(const void* slot_value) {
-        if (reinterpret_cast<std::uintptr_t>(slot_value) + 1 <= 1) return nullptr;  // null, or still to be resolved
-        auto* remnant = static_cast<const VeldRemnant*>(slot_value);
-        return !remnant->none && remnant->self == remnant ? remnant : nullptr;
+        auto address = reinterpret_cast<std::uintptr_t>(slot_value);
+        if (!(address & 1) || address == veld_unresolved) return nullptr;
+        return reinterpret_cast<const VeldRemnant*>(address - 1);
     }
 };
 

@@ -337,6 +337,18 @@ TEST_F(Exchange, DeletedObjectsLeaveSets) {
     EXPECT_EQ(report.errors, 2u);
 }
 
+// The part that a list refers to may be the last word of its object: what follows is the next one's.
+TEST_F(Exchange, DeletedObjectsLeaveAPlaceInLists) {
+    design = VELD.newDesign("new", nullptr);
+    VeldDesignSection* section = design->dflt_section();
+    auto* variables = (new (section, nullptr) mek_definite_integral_expression)->variables();
+    for (int i = 0; i < 2; ++i) variables->add(new (section, nullptr) mek_real_numeric_variable);
+    veld_delete(variables->get(0));
+    veld_delete(variables->get(1));
+    EXPECT_EQ(write()[1], "DEFINITE_INTEGRAL_EXPRESSION((),($,$),.F.,.F.)");
+    EXPECT_EQ(report.errors, 2u);
+}
+
 TEST_F(Exchange, KeptTextsLoseWhatWasDeleted) {
     read(file(
         "#1=DIRECTION('',(1.));\n#2=NO_SUCH(/* it's */'#1',#1,#11) /* a /* b */;\n#3=PERSON_AND_ORGANIZATION(#1,$);\n"

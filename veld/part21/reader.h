@@ -107,7 +107,7 @@ private:
     VeldUnion* make_selects(const p21::Path& path, VeldUnion*& innermost);
 
     Shape& shape_of(VeldType* type);
-    const VeldRemnant* remnant(const char* begin, const char* end);
+    void* remnant(const char* begin, const char* end);
     void note_references(Span text);
     bool unexpected(const char* p, const char* expected);
     const char* place();
@@ -166,6 +166,6 @@ private:
     std::vector<void*> m_pointers;  // elements of the aggregates being read, the inner ones last
     std::string m_values;           // elements of the one with simple values
     std::string m_decoded;
-    const VeldRemnant* m_no_element = nullptr;  // one for every '$' in a list or set
+    void* m_no_element = nullptr;  // one for every '$' in a list or set
     std::string m_place;
 };

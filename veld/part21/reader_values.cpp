@@ -560,7 +560,7 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             bool is_text = element.kind == VeldKind::text || element.kind == VeldKind::binary;
             if (!is_array && !is_text) {
                 if (!m_no_element) m_no_element = remnant(p, p + 1);
-                value = const_cast<VeldRemnant*>(m_no_element);
+                value = m_no_element;
             }
             ++p;
         } else if (!read_value(element, p, &value)) {
@@ -569,7 +569,7 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             while (end > begin && is_blank(end[-1])) --end;
             bool can_stay =
                 element.kind != VeldKind::text && element.kind != VeldKind::binary && is_well_formed({begin, end});
-            value = can_stay ? const_cast<VeldRemnant*>(remnant(begin, end)) : nullptr;
+            value = can_stay ? remnant(begin, end) : nullptr;
             sound &= can_stay;
         }
         m_pointers.push_back(value);
@@ -582,9 +582,10 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
     return sound;
 }
 
-const VeldRemnant* VeldP21Reader::remnant(const char* begin, const char* end) {
+// What an element holds instead of an object.
+void* VeldP21Reader::remnant(const char* begin, const char* end) {
     note_references({begin, end});
-    return made(m_store->remnant(begin, static_cast<std::size_t>(end - begin)));
+    return made(m_store->remnant(begin, static_cast<std::size_t>(end - begin)))->slot_value();
 }
 
 // Numbers that kept text refers to are never given to new objects.
