@@ -140,7 +140,7 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
     const struct {
         const char *record, *remains;  // null: nothing
     } cases[] = {
-        {"#1=DIRECTION('a',(1.,2.)", "DIRECTION('a',$)"},
+        {"#1=DIRECTION('a',(1.,2.)", "DIRECTION('a',(1.,2.))"},
         {"#1=DIRECTION('a',(1.,2.))", "DIRECTION('a',(1.,2.))"},
         {"#1=DIRECTION('a,(1.,2.));", nullptr},
         {"#1=DIRECTION('a',(1.)) DIRECTION('b',(2.));", "DIRECTION('a',(1.))"},
@@ -265,6 +265,32 @@ TEST_F(Exchange, OddFilesAreRead) {
         read(old);
         expect(one.line, one.message, one.lossy);
         EXPECT_EQ(write()[2], "CARTESIAN_POINT('',(1.))");
+    }
+}
+
+// Were the rest of the file looked through for each of them, this would take minutes.
+TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
+    const struct {
+        const char *record, *remains;  // null: nothing
+    } cases[] = {
+        {"=DIRECTION(''(1.,2.));\n", nullptr},
+        {"=DIRECTION('a',(1.,2.)\n", "DIRECTION('a',(1.,2.))"},
+        {"=DIRECTION('a,(1.,2.)\n", "DIRECTION($,$)"},
+        {"=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.)\n", nullptr},
+    };
+    constexpr int count = 200'000;
+    for (auto& [record, remains] : cases) {
+        SCOPED_TRACE(record);
+        std::string records;
+        for (int i = 1; i <= count; ++i) records += '#' + std::to_string(i) + record;
+        read(file(records + "#" + std::to_string(count + 1) + "=DIRECTION('after',(1.));"));
+        ASSERT_NE(design, nullptr);
+        auto written = write();
+        EXPECT_EQ(written[count + 1], "DIRECTION('after',(1.))");
+        EXPECT_EQ(written.count(count), remains != nullptr);
+        if (remains) {
+            EXPECT_EQ(written[count], remains);
+        }
     }
 }
 

@@ -15,6 +15,9 @@ namespace {
 constexpr char absent[] = "$";
 constexpr double largest_whole_number = 9007199254740991;  // a double rounds larger ones
 
+// Whether nothing is left of the value that was read up to p. The next record ends it too.
+bool is_after_value(const char* p) { return *p == ',' || *p == ')' || *p == ';' || begins_statement(p); }
+
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
 // Whether a line ends in the middle of a number or name, as some writers have it.
@@ -123,7 +126,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     if (*p == '$' || *p == '*') {
         char held = *p;
         p = skip(p + 1);
-        if (*p == ',' || *p == ')' || *p == ';') {
+        if (is_after_value(p)) {
             if (held != field.untouched) keep_field(field, begin, begin + 1);
             return p;
         }
@@ -131,7 +134,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
                (!field.whole_number || std::fabs(*reinterpret_cast<double*>(slot)) <= largest_whole_number ||
                 unexpected(begin, "a whole number in range"))) {
         p = skip(p);
-        if (*p == ',' || *p == ')' || *p == ';') {
+        if (is_after_value(p)) {
             if (field.can_be_absent && veld_is_zero(field.shape->kind, slot))
                 veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
             return p;

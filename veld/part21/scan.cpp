@@ -35,21 +35,42 @@ static const char* next_statement(const char* p, const char* end) {
     return end;
 }
 
+// Past the next quote that is not doubled; null when there is none. What was searched before is not searched again.
+static const char* lone_quote_end(const char* p, const Bounds& bounds) {
+    for (; *p == '\''; p += 2)
+        if (p[1] != '\'') return p + 1;
+    if (p < bounds.no_quote || p >= bounds.lone_quote) {
+        bounds.no_quote = p;
+        while ((p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(bounds.end - p)))) &&
+               p[1] == '\'')
+            p += 2;
+        bounds.lone_quote = p ? p : bounds.end;
+    }
+    return bounds.lone_quote == bounds.end ? nullptr : bounds.lone_quote + 1;
+}
+
 const char* careful_text_end(const char* p, const Bounds& bounds) {
     const char* seen = p;    // up to there no line begins a statement
     const char* passed = p;  // up to there blanks and comments were skipped
-    for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(bounds.end - p)))); ++p) {
-        if (*++p == '\'') continue;
+    for (++p; (p = lone_quote_end(p, bounds)); seen = p) {
         const char* next = std::find_if_not(p, bounds.end, is_blank);
         if (*next == '/') next = next < passed ? passed : passed = skip(next, bounds);
         if (*next == ',' || *next == ')' || *next == ';') return p;
         if (next_statement(seen, p) != p) return nullptr;
-        seen = p--;
     }
     return nullptr;
 }
 
-const char* value_end(const char* p, const Bounds& bounds) {
+// The beginning of the record whose equals sign is at p, if it is not before `first`; null when it is none.
+static const char* record_start(const char* p, const char* first) {
+    while (p > first && is_blank(p[-1])) --p;
+    const char* end = p;
+    while (p > first && is_digit(p[-1])) --p;
+    return p > first && p != end && p[-1] == '#' ? p - 1 : nullptr;
+}
+
+const char* value_end(const char* first, const Bounds& bounds) {
+    const char* p = first;
     for (std::size_t depth = 0;; ++p) {
         switch (*p) {
             case ';':
@@ -63,10 +84,15 @@ const char* value_end(const char* p, const Bounds& bounds) {
             case ',':
                 if (depth == 0) return p;
                 break;
+            case '=':
+                if (const char* next = record_start(p, first)) return next;
+                break;
             case '\'': {
                 const char* after = text_end(p, bounds);
-                if (!after)
-                    return static_cast<const char*>(std::memchr(p, ';', static_cast<std::size_t>(bounds.end - p)));
+                if (!after) {
+                    const char* next = next_statement(p, bounds.end);
+                    return std::find(p, next, ';');
+                }
                 p = after - 1;
                 break;
             }
@@ -105,14 +131,6 @@ bool begins_statement(const char* p) {
     return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
 }
 
-// The beginning of the record whose equals sign is at p, if it is after `first`; null when it is none.
-static const char* record_start(const char* p, const char* first) {
-    while (p > first && is_blank(p[-1])) --p;
-    const char* end = p;
-    while (p > first && is_digit(p[-1])) --p;
-    return p > first + 1 && p != end && p[-1] == '#' ? p - 1 : nullptr;
-}
-
 const char* statement_end(const char* first, const Bounds& bounds) {
     for (const char* p = first;; ++p) {
         p = next_mark(p, bounds.end);
@@ -120,7 +138,7 @@ const char* statement_end(const char* first, const Bounds& bounds) {
             case ';':
                 return p + 1;
             case '=':
-                if (const char* next = record_start(p, first)) return next;
+                if (const char* next = record_start(p, first + 1)) return next;
                 break;
             case '/':
                 if (const char* after = p[1] == '*' ? comment_end(p, bounds) : nullptr) p = after - 1;

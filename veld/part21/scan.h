@@ -37,6 +37,8 @@ struct Bounds {
     const char* end;                          // just after the last semicolon, or whatever else stops every token
     const char* file_end;                     // comments can go on to there
     mutable const char* unclosed = file_end;  // the first comment that nothing closes
+    // Between these, the search for the end of a text met none but doubled quotes.
+    mutable const char *no_quote = end, *lone_quote = end;
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
@@ -108,7 +110,7 @@ inline bool read_number(const char*& p, std::uint64_t& number) {
     return p - first < 20 || (p - first == 20 && *first == '1' && value >= 10000000000000000000u);
 }
 
-// Past the value at p, whatever it is: to the comma, parenthesis or semicolon after it.
+// Past the value at p, whatever it is: to the comma, parenthesis or semicolon after it, or to the next record.
 const char* value_end(const char* p, const Bounds& bounds);
 
 // Past the list in parentheses at p; null when it is broken.
