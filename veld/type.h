@@ -111,7 +111,7 @@ public:
     const std::vector<VeldType*>& subtypes() const { return m_subtypes; }  // direct ones, as far as completed
     const std::vector<VeldVariable>& variables() const { return m_variables; }
 
-    // The type of an aggregate's elements.
+    // The type of an aggregate's elements; those of BOOLEANs hold LOGICALs too.
     VeldType* element() const;
 
     static constexpr unsigned absent = ~0u;

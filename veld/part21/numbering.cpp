@@ -1,0 +1,85 @@
+#include <veld/part21/numbering.h>
+
+#include <algorithm>
+
+namespace p21 {
+
+Numbering::Numbering(VeldDesign* design) : m_design(design), m_section(design->dflt_section()) {
+    m_taken = design->state().missing_numbers;
+    m_last = design->state().last_in_order;
+    if (!m_last || !last_is_numbered()) number_all();
+}
+
+// Whether the object made last has a number, and with it all those made before.
+bool Numbering::last_is_numbered() const {
+    VeldObject* last = nullptr;
+    for (VeldChunk* chunk = m_section->store().first_chunk(); chunk; chunk = chunk->next)
+        for (std::uint32_t* entry = chunk->entries_begin; entry != chunk->entries_end(); ++entry) {
+            char* start = reinterpret_cast<char*>(chunk) + (std::size_t{*entry >> VeldChunk::type_bits} << 3);
+            if (!veld_is_object(start)) continue;
+            last = VeldType::all()[*entry & ((1u << VeldChunk::type_bits) - 1)]->address()(start);
+            break;
+        }
+    return last && last->p21_id();
+}
+
+void Numbering::number_all() {
+    m_last = 0;
+    std::vector<VeldObject*> unnumbered;
+    std::vector<std::pair<std::uint64_t, VeldObject*>> numbered;
+    bool in_order = true;
+    VeldWalk walk(m_design, nullptr);
+    for (std::uint64_t last = 0; walk.next();) {
+        VeldObject* object = walk.object();
+        std::uint64_t number = object->p21_id();
+        if (!number) {
+            unnumbered.push_back(object);
+            continue;
+        }
+        in_order &= number > last;
+        last = number;
+        if (number > m_last) m_last = number;
+    }
+    constexpr std::uint64_t large = std::uint64_t{1} << 62;
+    if (!in_order || m_last >= large) {
+        VeldWalk again(m_design, nullptr);
+        while (again.next()) {
+            VeldObject* object = again.object();
+            if (std::uint64_t number = object->p21_id()) numbered.emplace_back(number, object);
+        }
+        auto before = [](const auto& a, const auto& b) { return a.first < b.first; };
+        std::stable_sort(numbered.begin(), numbered.end(), before);
+        for (std::size_t i = 1; i < numbered.size(); ++i)
+            if (numbered[i].first == numbered[i - 1].first) unnumbered.push_back(numbered[i].second);
+    }
+    if (m_last >= large) {  // so use what is free below
+        for (auto& [number, object] : numbered) m_taken.push_back(number);
+        std::sort(m_taken.begin(), m_taken.end());
+        m_last = 0;
+    }
+    for (VeldObject* object : unnumbered) object->p21_id(next());
+}
+
+std::uint64_t Numbering::next() {
+    ++m_last;
+    for (; m_next_taken < m_taken.size() && m_taken[m_next_taken] <= m_last; ++m_next_taken)
+        if (m_taken[m_next_taken] == m_last) ++m_last;
+    return m_last;
+}
+
+std::uint64_t Numbering::of(VeldObject* object) {
+    if (is_known_own(object)) return object->p21_id();
+    if (VeldDesignSection::of(object) == m_section) {
+        auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
+        m_own_chunks[chunk % most_known_chunks] = chunk;
+        return object->p21_id();
+    }
+    std::uint64_t& number = m_guest_numbers[object];
+    if (!number) {
+        number = next();
+        m_guests.push_back(object);
+    }
+    return number;
+}
+
+}  // namespace p21

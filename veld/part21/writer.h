@@ -1,0 +1,83 @@
+// Writes the records of a design, each on a line of its own.
+#pragma once
+
+#include <veld/aggregate.h>
+#include <veld/part21/kept_text.h>
+#include <veld/part21/names.h>
+#include <veld/part21/numbering.h>
+#include <veld/part21/writer_plans.h>
+#include <veld/union.h>
+
+class VeldP21Emitter {
+public:
+    VeldP21Emitter(VeldDesign* design, const char* path, p21::Output& output, VeldP21Report& report)
+        : m_design(design),
+          m_section(design->dflt_section()),
+          m_path(path),
+          m_output(output),
+          m_messages(path, report),
+          m_names(design),
+          m_numbers(design),
+          m_kept(design, output, m_messages),
+          m_same_protocol(m_section->ap_context() == design->state().file_context) {}
+
+    void write();
+
+private:
+    using Span = p21::Span;
+    using Shape = p21::WriterPlans::Shape;
+    using Field = p21::WriterPlans::Field;
+    using Part = p21::WriterPlans::Part;
+    using Plan = p21::WriterPlans::Plan;
+
+    void write_header();
+    void write_header(VeldObject* header);
+    const char* schema_name() const;
+    bool is_usable_schema(const char* name) const;
+    bool is_usable_schema(VeldObject* header) const;
+
+    void write_record(char* start, const Plan& plan, std::uint64_t number);
+    void write_body(char* start, const Plan& plan);
+    void write_in_order(char* start, const Plan& plan, const char* others);
+    std::string opening(const Part& part, VeldObject* object);
+
+    void write_part(char* start, VeldObject* object, const Part& part);
+    char* write_usual(Shape& shape, const char* slot, char* out, bool zero_is_value);
+    char* write_usual_reference(Shape& shape, void* part, char* out);
+    static constexpr std::size_t room_for_usual = 2048;
+    void write_field(const Field& field, VeldObject* object, char* slot);
+    void write_empty(const Field& field, VeldObject* object, char* slot);
+
+    // Why a value can not stand in a file; null when it can.
+    static const char* flaw(const Shape& shape, const void* slot);
+    void write_value(Shape& shape, void* slot);
+    void write_sound_value(Shape& shape, void* slot);
+    void write_text(const char* text);
+    void write_reference(Shape& shape, void* part);
+    void write_select(VeldUnion* select);
+    void write_aggregate(Shape& shape, VeldAggregate* aggregate);
+    void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
+    bool is_gone(const Shape& element, void* held);
+    bool enter(void* value);
+    void leave() { m_around.pop_back(); }
+    void write_nothing(const char* reason);
+    void write_kept(const char* text, VeldObject* owner);
+
+    VeldDesign* m_design;
+    VeldDesignSection* m_section;
+    const char* m_path;
+    p21::Output& m_output;
+    p21::Messages m_messages;
+    p21::Names m_names;
+    p21::Numbering m_numbers;
+    p21::KeptTexts m_kept;
+    p21::WriterPlans m_plans;
+    bool m_same_protocol;
+
+    // The record being written.
+    std::uint64_t m_written = 0;
+    std::uint64_t m_number = 0;
+    const Plan* m_plan = nullptr;
+    const VeldField* m_field = nullptr;
+    std::vector<void*> m_around;  // selects and aggregates around the value
+};

@@ -1,0 +1,363 @@
+// What the records hold.
+#include <veld/part21/number.h>
+#include <veld/part21/text.h>
+#include <veld/part21/writer.h>
+
+#include <algorithm>
+#include <cmath>
+
+using namespace p21;
+
+// Parts with the same virtual table lie alike in their objects.
+static VeldObject* object_of(WriterPlans::Shape& shape, void* part) {
+    void* table;
+    std::memcpy(&table, part, sizeof table);
+    if (table != shape.table) {
+        VeldObject* object = shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part);
+        shape.table = table;
+        shape.object = reinterpret_cast<char*>(object) - static_cast<char*>(part);
+    }
+    return reinterpret_cast<VeldObject*>(static_cast<char*>(part) + shape.object);
+}
+
+void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& part) {
+    if (part.has_other_names)
+        m_output.put(opening(part, object));
+    else
+        m_output.put(part.opening);
+    bool noted = object->is_noted();
+    char* out = m_output.room(room_for_usual);
+    const Field* first = part.fields.data();
+    for (const Field& field : part.fields) {
+        if (&field != first) *out++ = ',';
+        char* slot = start + field.offset;
+        if (char* next = write_usual(*field.shape, slot, out, !noted && !field.can_be_absent);
+            next && !field.whole_number) {
+            out = m_output.room_after(next, room_for_usual);
+        } else {
+            m_output.written(out);
+            write_field(field, object, slot);
+            out = m_output.room(room_for_usual);
+        }
+    }
+    *out++ = ')';
+    m_output.written(out);
+}
+
+// Most of a file are short lists and values without any peculiarity. They are written here, where there is room for
+// them; null stands for all others, which take the long way through write_field.
+inline char* VeldP21Emitter::write_usual(Shape& shape, const char* slot, char* out, bool zero_is_value) {
+    constexpr unsigned longest_text = 100, longest_list = 16;
+    static_assert(room_for_usual >= longest_list * longest_number + 2 && room_for_usual <= Output::most_at_once);
+    switch (shape.kind) {
+        case VeldKind::object:
+            return write_usual_reference(shape, *reinterpret_cast<void* const*>(slot), out);
+        case VeldKind::text: {
+            const char* text = *reinterpret_cast<const char* const*>(slot);
+            if (!text) return nullptr;
+            *out++ = '\'';
+            for (const char* end = text + longest_text; *text; *out++ = *text++)
+                if (!is_plain(*text) || text == end) return nullptr;
+            *out++ = '\'';
+            return out;
+        }
+        case VeldKind::real: {
+            double value = *reinterpret_cast<const double*>(slot);
+            return std::isfinite(value) && (zero_is_value || value != 0) ? write_real(out, value) : nullptr;
+        }
+        case VeldKind::boolean:
+        case VeldKind::logical:
+            if (*slot != veld_true && (*slot != veld_false || !zero_is_value)) return nullptr;
+            std::memcpy(out, *slot ? ".T." : ".F.", 3);
+            return out + 3;
+        case VeldKind::values:
+        case VeldKind::objects: {
+            void* held = *reinterpret_cast<void* const*>(slot);
+            if (!veld_is_object(held)) return nullptr;
+            auto* aggregate = static_cast<VeldAggregate*>(held);
+            unsigned count = aggregate->m_count;
+            if (!count || count > longest_list) return nullptr;
+            *out = '(';
+            if (shape.element->kind == VeldKind::real) {
+                for (auto* value = static_cast<const double*>(aggregate->m_data); count; --count, *out = ',') {
+                    if (!std::isfinite(*value)) return nullptr;
+                    out = write_real(out + 1, *value++);
+                }
+            } else if (shape.element->kind == VeldKind::object) {
+                for (auto* part = static_cast<void* const*>(aggregate->m_data); count; --count, *out = ',')
+                    if (!(out = write_usual_reference(*shape.element, *part++, out + 1))) return nullptr;
+            } else {
+                return nullptr;
+            }
+            *out = ')';
+            return out + 1;
+        }
+        default:
+            return nullptr;
+    }
+}
+
+inline char* VeldP21Emitter::write_usual_reference(Shape& shape, void* part, char* out) {
+    if (!veld_is_object(part)) return nullptr;
+    VeldObject* object = object_of(shape, part);
+    if (!m_numbers.is_known_own(object)) return nullptr;
+    *out = '#';
+    return write_integer(out + 1, object->p21_id());
+}
+
+void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* slot) {
+    m_field = field.field;
+    Shape& shape = *field.shape;
+    bool empty = false;
+    switch (shape.kind) {
+        case VeldKind::real:
+            empty = *reinterpret_cast<double*>(slot) == 0;
+            break;
+        case VeldKind::single:
+            empty = *reinterpret_cast<float*>(slot) == 0;
+            break;
+        case VeldKind::integer:
+            empty = *reinterpret_cast<int*>(slot) == 0;
+            break;
+        case VeldKind::boolean:
+        case VeldKind::logical:
+            empty = *slot == 0;
+            break;
+        case VeldKind::enumeration:
+            empty = *reinterpret_cast<int*>(slot) == -1;
+            break;
+        case VeldKind::text:
+        case VeldKind::binary:
+            empty = !*reinterpret_cast<char**>(slot);
+            break;
+        default: {
+            void* held = *reinterpret_cast<void**>(slot);
+            empty = !veld_is_object(held) || (shape.element && static_cast<VeldAggregate*>(held)->is_provisional());
+        }
+    }
+    if (empty) return write_empty(field, object, slot);
+    if (field.whole_number && std::isfinite(*reinterpret_cast<double*>(slot)))
+        return m_output.written(write_whole(m_output.room(longest_number), *reinterpret_cast<double*>(slot)));
+    write_value(shape, slot);
+}
+
+// Zero, or no object: that may be a value, none at all, or a reference that leads nowhere.
+void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* slot) {
+    if (field.shape->holds_pointer()) {
+        void*& held = *reinterpret_cast<void**>(slot);
+        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) veld_access_object(object, slot);
+        if (held && !VeldRemnant::at(held) &&
+            !(veld_is_object(held) && field.shape->element && static_cast<VeldAggregate*>(held)->is_provisional()))
+            return write_value(*field.shape, slot);
+    }
+    if (const char* blank = veld_blank(object, *field.field, slot)) return write_kept(blank, object);
+    if (field.whole_number) return m_output.put('0');
+    write_value(*field.shape, slot);
+}
+
+const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) {
+    switch (shape.kind) {
+        case VeldKind::real:
+            return std::isfinite(*static_cast<const double*>(slot)) ? nullptr : "it is no finite number";
+        case VeldKind::single:
+            return std::isfinite(*static_cast<const float*>(slot)) ? nullptr : "it is no finite number";
+        case VeldKind::boolean:
+            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_true ? nullptr
+                                                                                            : "it is no BOOLEAN";
+        case VeldKind::logical:
+            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_unknown ? nullptr
+                                                                                               : "it is no LOGICAL";
+        case VeldKind::enumeration:
+            return static_cast<unsigned>(*static_cast<const int*>(slot)) < shape.names.size()
+                       ? nullptr
+                       : "its type has no such item";
+        case VeldKind::text:
+            return *static_cast<char* const*>(slot) ? nullptr : "there is no text";
+        case VeldKind::binary: {
+            const char* digit = *static_cast<char* const*>(slot);
+            if (!digit) return "there is no text";
+            while (hex_digit(*digit) >= 0) ++digit;
+            return *digit ? "it is no BINARY" : nullptr;
+        }
+        case VeldKind::integer:
+            return nullptr;
+        default: {
+            void* held = *static_cast<void* const*>(slot);
+            if (!held) return "there is no object";
+            return veld_is_object(held) ? nullptr : "its object is no more";
+        }
+    }
+}
+
+void VeldP21Emitter::write_nothing(const char* reason) {
+    m_output.put('$');
+    m_messages.report().lossy = true;
+    m_messages.error(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
+}
+
+void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
+    if (m_kept.refers_elsewhere(text, owner))
+        write_nothing("in another design it refers to something that was never read as an object");
+    else
+        m_kept.write({text, text + std::strlen(text)}, m_number);
+}
+
+void VeldP21Emitter::write_value(Shape& shape, void* slot) {
+    if (const char* reason = flaw(shape, slot))
+        write_nothing(reason);
+    else
+        write_sound_value(shape, slot);
+}
+
+void VeldP21Emitter::write_sound_value(Shape& shape, void* slot) {
+    switch (shape.kind) {
+        case VeldKind::text:
+            return write_text(*static_cast<char**>(slot));
+        case VeldKind::object:
+            return write_reference(shape, *static_cast<void**>(slot));
+        case VeldKind::real:
+            return m_output.written(write_real(m_output.room(longest_number), *static_cast<double*>(slot)));
+        case VeldKind::single:
+            return m_output.written(write_real(m_output.room(longest_number), *static_cast<float*>(slot)));
+        case VeldKind::integer: {
+            std::int64_t value = *static_cast<int*>(slot);
+            char* out = m_output.room(longest_number);
+            if (value < 0) *out++ = '-';
+            return m_output.written(write_integer(out, static_cast<std::uint64_t>(value < 0 ? -value : value)));
+        }
+        case VeldKind::boolean:
+        case VeldKind::logical: {
+            static constexpr char values[][4] = {".F.", ".T.", ".U."};
+            return m_output.put(values[static_cast<unsigned char>(*static_cast<char*>(slot))], 3);
+        }
+        case VeldKind::enumeration:
+            return m_output.put(shape.names[static_cast<unsigned>(*static_cast<int*>(slot))]);
+        case VeldKind::select:
+            return write_select(static_cast<VeldUnion*>(*static_cast<void**>(slot)));
+        case VeldKind::binary:
+            m_output.put('"');
+            m_output.put(*static_cast<char**>(slot));
+            return m_output.put('"');
+        default:
+            write_aggregate(shape, static_cast<VeldAggregate*>(*static_cast<void**>(slot)));
+    }
+}
+
+void VeldP21Emitter::write_text(const char* text) {
+    if (!*text) return m_output.put("''", 2);
+    m_output.put('\'');
+    while (*text) {
+        char* out = m_output.room(Output::most_at_once);
+        char* limit = out + Output::most_at_once - longest_escape;
+        while (*text && out < limit) out = encode_character(out, text);
+        m_output.written(out);
+    }
+    m_output.put('\'');
+}
+
+void VeldP21Emitter::write_reference(Shape& shape, void* part) {
+    std::uint64_t number = m_numbers.of(object_of(shape, part));
+    char* out = m_output.room(longest_number);
+    *out++ = '#';
+    m_output.written(write_integer(out, number));
+}
+
+bool VeldP21Emitter::enter(void* value) {
+    if (std::find(m_around.begin(), m_around.end(), value) != m_around.end()) {
+        write_nothing("it contains itself");
+        return false;
+    }
+    if (m_around.size() >= deepest_nesting) {
+        write_nothing("it is nested too deeply");
+        return false;
+    }
+    m_around.push_back(value);
+    return true;
+}
+
+// Of selects in each other only the value remains, with its type's name where it has one.
+void VeldP21Emitter::write_select(VeldUnion* select) {
+    Shape& shape = m_plans.shape_of(select->classType().operator->());
+    unsigned member = select->member();
+    if (member >= shape.members.size()) return write_nothing("its select holds nothing");
+    Shape& held = *shape.members[member];
+    if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved && held.holds_pointer())
+        veld_access_object(select, &select->m_value.pointer);
+    if (const char* reason = flaw(held, &select->m_value)) return write_nothing(reason);
+    if (!enter(select)) return;
+    const VeldNotes::Note* note =
+        select->is_noted() ? VeldNotes::of(select).find(select, VeldNotes::keyword_slot()) : nullptr;
+    const char* name = shape.type->variables()[member].name + 1;
+    bool named = held.kind != VeldKind::object && held.kind != VeldKind::select;
+    if (note && m_names.is_declared_on(note->text, name)) {
+        m_output.put(note->text);
+        m_output.put('(');
+        named = true;
+    } else if (named) {
+        m_output.put(shape.names[member].data(), shape.names[member].size());
+    }
+    write_sound_value(held, &select->m_value);
+    if (named) m_output.put(')');
+    leave();
+}
+
+void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
+    Shape& element = *shape.element;
+    bool nests = element.kind == VeldKind::select || element.element;
+    if (nests && !enter(aggregate)) return;
+    bool pointers = element.holds_pointer();
+    VeldAggregateKind kind = shape.type->aggregate_kind();
+    // Sets and bags can hold no '$', and do not mind becoming smaller.
+    bool can_shrink = pointers && (kind == VeldAggregateKind::set || kind == VeldAggregateKind::bag);
+    std::size_t size = pointers ? sizeof(void*) : element.type->size();
+    char* data = aggregate->data().as<char>();
+    unsigned gone = 0;
+    m_output.put('(');
+    for (unsigned i = 0; i < aggregate->size(); ++i, data += size) {
+        auto* slot = reinterpret_cast<void**>(data);
+        if (pointers && reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved)
+            aggregate->_resolveExternal(slot, nullptr, 0);
+        if (can_shrink && is_gone(element, *slot)) {
+            ++gone;
+            continue;
+        }
+        if (i != gone) m_output.put(',');
+        if (pointers)
+            write_element(element, slot, aggregate);
+        else if (element.kind == VeldKind::text && !*reinterpret_cast<char**>(data))
+            m_output.put('$');
+        else
+            write_value(element, data);
+    }
+    m_output.put(')');
+    if (gone)
+        m_messages.warning(m_number, nullptr, "%s.%s: %u elements without an object were left out.",
+                           m_plan->type->name(), m_field->name(), gone);
+    if (nests) leave();
+}
+
+// Whether there is nothing to write: no object, a deleted one, or a select without any.
+bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
+    const Shape* shape = &element;
+    for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
+        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return false;  // somebody meant an object
+        if (!veld_is_object(held)) return !VeldRemnant::at(held);
+        if (shape->kind != VeldKind::select) return false;
+        auto* select = static_cast<VeldUnion*>(held);
+        auto& members = m_plans.shape_of(select->classType().operator->()).members;
+        if (select->member() >= members.size()) return true;
+        shape = members[select->member()];
+        if (!shape->holds_pointer()) return false;
+        if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved)
+            veld_access_object(select, &select->m_value.pointer);
+        held = select->m_value.pointer;
+    }
+    return false;
+}
+
+void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
+    if (!*slot && aggregate->classType()->aggregate_kind() == VeldAggregateKind::array) return m_output.put('$');
+    const VeldRemnant* remnant = VeldRemnant::at(*slot);
+    if (remnant) return write_kept(remnant->text, aggregate);
+    write_value(shape, slot);
+}
