@@ -104,10 +104,11 @@ VeldType* VeldType::make_complex() {
     return this;
 }
 
-VeldType* VeldType::element() const {
-    if (m_variables.empty()) return nullptr;
-    VeldType* type = m_variables.front().type->operator->();
-    return type->kind() == VeldKind::boolean ? veldtype_VeldLogical.operator->() : type;
+VeldType* VeldType::element() const { return m_variables.empty() ? nullptr : m_variables.front().type->operator->(); }
+
+VeldType* VeldType::element_value() const {
+    VeldType* type = element();
+    return type && type->kind() == VeldKind::boolean ? veldtype_VeldLogical.operator->() : type;
 }
 
 unsigned VeldType::offset_of(const VeldType* base) const {

@@ -111,8 +111,10 @@ public:
     const std::vector<VeldType*>& subtypes() const { return m_subtypes; }  // direct ones, as far as completed
     const std::vector<VeldVariable>& variables() const { return m_variables; }
 
-    // The type of an aggregate's elements; those of BOOLEANs hold LOGICALs too.
+    // The type of an aggregate's elements.
     VeldType* element() const;
+    // That of the values they can have: aggregates of BOOLEANs hold LOGICALs too.
+    VeldType* element_value() const;
 
     static constexpr unsigned absent = ~0u;
     // Where the part of another type lies in an object of this one; `absent` when it has no such part.

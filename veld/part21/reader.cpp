@@ -463,7 +463,7 @@ VeldP21Reader::Shape& VeldP21Reader::shape_of(VeldType* type) {
         shape->type = type;
         shape->kind = type->kind();
         Shape& made = *shape;  // the map may move while the element's shape is made
-        if (type->aggregate_kind() != VeldAggregateKind::none) made.element = &shape_of(type->element());
+        if (type->aggregate_kind() != VeldAggregateKind::none) made.element = &shape_of(type->element_value());
         return made;
     }
     return *shape;

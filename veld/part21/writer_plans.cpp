@@ -49,7 +49,7 @@ WriterPlans::Shape& WriterPlans::shape_of(VeldType* type) {
     Shape& shape = *place;  // the map may move while the inner shapes are made
     shape.type = type;
     shape.kind = type->kind();
-    if (type->aggregate_kind() != VeldAggregateKind::none) shape.element = &shape_of(type->element());
+    if (type->aggregate_kind() != VeldAggregateKind::none) shape.element = &shape_of(type->element_value());
     for (const VeldVariable& variable : type->variables()) {
         if (shape.kind == VeldKind::select) {
             shape.names.push_back(upper_case(variable.name + 1) + '(');
