@@ -5,10 +5,19 @@
 #include <charconv>
 #include <climits>
 #include <cmath>
+#if defined(VELD_FAST_FLOAT)
+#include <fast_float/fast_float.h>
+#endif
 
 namespace p21 {
 
 namespace {
+
+#if defined(VELD_FAST_FLOAT)
+using fast_float::from_chars;
+#else
+using std::from_chars;
+#endif
 
 constexpr double powers[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                              1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
@@ -96,7 +105,7 @@ bool read_real(const char*& p, double& value) {
     }
     if (*first == '+') ++first;
     double parsed = 0;
-    if (std::from_chars(first, p, parsed).ec != std::errc()) {
+    if (from_chars(first, p, parsed).ec != std::errc() || std::isinf(parsed)) {
         if (exponent > 0 || -exponent < length) return false;
         parsed = negative ? -0.0 : 0.0;  // smaller than any
     }
