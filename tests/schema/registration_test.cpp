@@ -132,16 +132,9 @@ TEST_F(Registration, AgreesWithTheSources) {
     };
 
     std::map<std::string, VeldType*> by_name;
-    std::vector<std::string> combinations;
     for (VeldType* type : types) {
         by_name[type->name()] = type;
-        if (type->is_complex()) {
-            std::string components;
-            for (VeldTypePtr* super : type->supers())
-                components += (components.empty() ? "" : " & ") + std::string((*super)->name());
-            combinations.push_back(components);
-            continue;
-        }
+        if (type->is_complex()) continue;
         std::string text;
         std::istringstream lines(declared[type->name()]);
         for (std::string line; std::getline(lines, line);) {
@@ -168,6 +161,14 @@ TEST_F(Registration, AgreesWithTheSources) {
         EXPECT_TRUE(field && field->redeclared) << entry;
     }
 
+    // In the order in which the reader looks for one that fits.
+    std::vector<std::string> combinations;
+    for (VeldDomain* domain : *veld_cast<ListOfVeldDomain>(meklib_schema()->findObject("_____VELD_COMPLEX"))) {
+        std::string components;
+        for (VeldTypePtr* super : domain->type()->supers())
+            components += (components.empty() ? "" : " & ") + std::string((*super)->name());
+        combinations.push_back(components);
+    }
     std::istringstream lines(text_of(fs::path(SCHEMA) / "complex" / "combinations.txt"));
     std::vector<std::string> listed;
     for (std::string line; std::getline(lines, line);)

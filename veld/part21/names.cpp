@@ -89,10 +89,11 @@ VeldType* Names::combination(std::vector<VeldType*> entities) {
     // Real records combine some ten entities, in some ten ways a file.
     constexpr std::size_t most_entities = 100, most_searches = 1000;
     if (entities.size() > most_entities) return nullptr;
-    // The class must not depend on the order of the parts.
-    std::sort(entities.begin(), entities.end(), [](auto* a, auto* b) { return a->index() < b->index(); });
+    // The class must not depend on the order of the parts, nor on that in which a system registers types.
+    std::sort(entities.begin(), entities.end());
     auto [known, added] = m_combinations.emplace(entities, nullptr);
     if (!added) return known->second;
+    std::sort(entities.begin(), entities.end(), [](auto* a, auto* b) { return std::strcmp(a->name(), b->name()) < 0; });
     std::vector<VeldType*> leaves;
     for (VeldType* type : entities) {
         auto below = [type](const VeldType* other) { return other != type && other->is_a(type); };
