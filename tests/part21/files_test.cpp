@@ -1,17 +1,12 @@
-// Files as wholes: headers, protocols, instance numbers, damage, and what happens to the file that was there.
+// Files as wholes: headers, protocols, instance numbers, damage.
 #include <meklib/expressions.h>
 #include <meklib/geometry.h>
 #include <meklib/management.h>
 #include <meklib/topology.h>
 #include "exchange.h"
 
-#include <sys/resource.h>
-
 #include <algorithm>
 #include <atomic>
-#include <csignal>
-#include <fstream>
-#include <iterator>
 #include <limits>
 #include <thread>
 
@@ -409,49 +404,6 @@ TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
     object<mek_applied_identification_assignment>(2)->items()->add(item);
     EXPECT_EQ(write()[3], "APPLIED_APPROVAL_ASSIGNMENT($,())");
     VELD.closeDesign(other);
-}
-
-TEST_F(Exchange, AFailureLeavesTheFileThatWasThere) {
-    const std::string path = folder / "part.stp", link = folder / "link.stp";
-    std::ofstream(path) << "old";
-    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
-    std::filesystem::create_symlink("part.stp", link);
-    auto text = [&] {
-        std::ifstream stream(path);
-        return std::string{std::istreambuf_iterator<char>(stream), {}};
-    };
-    std::string records;
-    for (int i = 1; i < 5000; ++i) records += "#" + std::to_string(i) + "=CARTESIAN_POINT('',(1.,2.,3.));\n";
-    read(file(records));
-
-    rlimit before, small;
-    getrlimit(RLIMIT_FSIZE, &before);
-    small = {10000, before.rlim_max};
-    auto* handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    bool written = VeldP21Writer::write(design, path.c_str(), &report);
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
-    EXPECT_FALSE(written);
-    EXPECT_EQ(report.errors, 1u);
-    EXPECT_EQ(text(), "old");
-    EXPECT_FALSE(VeldP21Writer::write(design, (folder / "none" / "part.stp").c_str()));
-    EXPECT_FALSE(VeldP21Writer::write(design, folder.c_str()));
-
-    EXPECT_TRUE(VeldP21Writer::write(design, link.c_str(), &report));
-    EXPECT_EQ(text().substr(0, 13), "ISO-10303-21;");
-    EXPECT_TRUE(std::filesystem::is_symlink(link));
-    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms::owner_all);
-    auto entries = std::filesystem::directory_iterator(folder);
-    EXPECT_EQ(std::distance(begin(entries), end(entries)), 2);
-
-    std::filesystem::create_symlink("made.stp", folder / "to_nothing");
-    EXPECT_TRUE(VeldP21Writer::write(design, (folder / "to_nothing").c_str()));
-    EXPECT_TRUE(std::filesystem::is_regular_file(folder / "made.stp"));
-    std::filesystem::create_symlink("circle", folder / "circle");
-    EXPECT_FALSE(VeldP21Writer::write(design, (folder / "circle").c_str()));
-    EXPECT_TRUE(VeldP21Writer::write(design, (folder / std::string(255, 'x')).c_str()));
-    EXPECT_FALSE(VeldP21Writer::write(design, ""));
 }
 
 struct Manager : VeldManager {

@@ -1,8 +1,8 @@
 // Texts that the reader kept because nothing could be made of them.
 #pragma once
 
-#include <veld/part21/file.h>
 #include <veld/part21/messages.h>
+#include <veld/part21/output.h>
 #include <veld/store.h>
 
 namespace p21 {
