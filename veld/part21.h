@@ -23,7 +23,8 @@ public:
 
 class VELD_API VeldP21Writer {
 public:
-    // Replaces the file only when all is written; false leaves what was there.
+    // Replaces the file only when all is written; false leaves what was there. Only a file that can not be replaced,
+    // such as a mounted one, is then written over, and if that fails the message says where the new text is.
     static bool write(VeldDesign* design, const char* path, VeldP21Report* report = nullptr);
 
     static int use_short_names;

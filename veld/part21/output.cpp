@@ -57,6 +57,7 @@ static std::error_code move(int& file, const fs::path& from, const fs::path& to)
     return error;
 }
 
+static constexpr bool can_write_over = false;
 static bool write_over(const fs::path&, int, fs::path&, std::string&) { return false; }
 
 static void discard(int file, const fs::path& path) {
@@ -186,12 +187,15 @@ static bool copy(int from, int to, off_t begin, off_t end) {
     return true;
 }
 
+static constexpr bool can_write_over = true;
+
 // For what can not be replaced: a file that is mounted, or stands in a folder that takes no new ones. Meanwhile the
 // complete text has a name under which nobody thinks it abandoned, and there it stays if anything goes wrong.
 static bool write_over(const fs::path& path, int text, fs::path& unfinished, std::string& problem) {
     Descriptor old{open(path.c_str(), O_WRONLY | O_CLOEXEC)};
     auto fail = [&problem](const std::string& consequence) {
-        problem += std::string(", nor written over (") + std::strerror(errno) + ")" + consequence;
+        const char* reason = errno == EWOULDBLOCK ? "another program has locked it" : std::strerror(errno);
+        problem += std::string(", nor written over (") + reason + ")" + consequence;
         return false;
     };
     struct stat before, after;
@@ -255,7 +259,7 @@ void Output::open(const char* path) {
         m_file = open_directly(m_path);
     } else if (may_write(m_path)) {
         begin_in(m_path.parent_path(), true);
-        if (m_file < 0) begin_in(fs::temp_directory_path(ignored), true);
+        if (m_file < 0 && can_write_over) begin_in(fs::temp_directory_path(ignored), true);
     }
     if (m_file < 0) fail("it can not be opened", errno);
 }
@@ -272,8 +276,8 @@ void Output::begin_in(const fs::path& folder, bool replaces) {
         m_file = create(unfinished, replaces);
         if (m_file >= 0) {
             m_unfinished = std::move(unfinished);
-            while (remove_abandoned(path(++i))) {
-            }
+            do ++i;
+            while (remove_abandoned(path(i)));
             return;
         }
         if (errno != EEXIST) return;
