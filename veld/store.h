@@ -129,6 +129,8 @@ public:
 
     VeldChunk* first_chunk() const { return m_first; }
     VeldNotes& notes() { return m_notes; }
+    // What a file held for texts that would be written otherwise.
+    std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
 private:
     // A block too large for a chunk; its memory follows.
@@ -151,6 +153,7 @@ private:
     char* m_region_end = nullptr;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
+    std::unordered_map<const char*, const char*> m_forms;
 };
 
 class VeldDesign::State {

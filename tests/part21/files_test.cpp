@@ -385,13 +385,13 @@ TEST_F(Exchange, KeptTextsLoseWhatWasDeleted) {
 
 // What was kept as text names records of its own file by their numbers there.
 TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
-    const std::string text = file("#1=VERTEX_POINT('',#2);\n#2=NO_SUCH(#1);");
+    const std::string text = file("#1=VERTEX_POINT('\xC8\xCE',#2);\n#2=NO_SUCH(#1);");
     VeldDesign* other = VeldP21Parser::read(text.data(), text.size(), "other.stp");
     read(file("#1=VERTEX_LOOP('',$);\n#2=CARTESIAN_POINT('',(1.));"));
     object<mek_vertex_loop>(1)->loop_vertex(veld_cast<mek_vertex>(other->findObject(1)));
     auto written = write();
     EXPECT_EQ(written[1], "VERTEX_LOOP('',#3)");
-    EXPECT_EQ(written[3], "VERTEX_POINT('',$)");
+    EXPECT_EQ(written[3], "VERTEX_POINT('\xC8\xCE',$)");
     EXPECT_TRUE(report.lossy);
     VELD.closeDesign(other);
 

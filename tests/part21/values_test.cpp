@@ -7,38 +7,51 @@
 #include <cfloat>
 #include <cmath>
 
+// A text goes back with the bytes it came with; a changed one is written in the library's own way.
 TEST_F(Exchange, Texts) {
     const struct {
-        const char *given, *meant, *written;
+        const char *given, *meant, *written, *kept = nullptr;  // null: as given
     } cases[] = {
         {"", "", ""},
         {"it''s", "it's", "it''s"},
-        {"C:\\\\a", "C:\\a", "C:\\\\a"},
-        {"C:\\temp\\new", "C:\\temp\\new", "C:\\\\temp\\\\new"},
         {"\\X\\FC\\X\\41", "\u00FCA", "\\X\\FCA"},
-        {"\\X2\\03B103B2\\X0\\.", "\u03B1\u03B2.", "\\X2\\03B1\\X0\\\\X2\\03B2\\X0\\."},
+        {"\\X2\\03B1\\X0\\\\X2\\03B2\\X0\\.", "\u03B1\u03B2.", "\\X2\\03B103B2\\X0\\."},
         {"\\X2\\D83DDE00\\X0\\", "\U0001F600", "\\X4\\0001F600\\X0\\"},
-        {"\\X4\\0001F600\\X0\\", "\U0001F600", "\\X4\\0001F600\\X0\\"},
-        {"\\S\\d\\PE\\\\S\\P", "\u00E4\u0430", "\\X\\E4\\X2\\0430\\X0\\"},
-        {"\\X2\\zz\\X\\g", "\\X2\\zz\\X\\g", "\\\\X2\\\\zz\\\\X\\\\g"},
-        {"long\r\ner", "longer", "longer"},
+        {"\\X4\\0001F600\\X0\\\\X\\E4", "\U0001F600\u00E4", "\\X4\\0001F600\\X0\\\\X\\E4"},
+        {"\\S\\d\\PE\\\\S\\P\\S\\d", "\u00E4\u0430\u0444", "\\X\\E4\\X2\\04300444\\X0\\"},
+        {"\\X2\\0430\\X0\\\\X\\E4", "\u0430\u00E4", "\\X2\\043000E4\\X0\\"},
         {"\xC3\xA4", "\u00E4", "\\X\\E4"},
-        {"\xE4 \xC3\xA4", "\u00E4 \u00C3\u00A4", "\\X\\E4 \\X\\C3\\X\\A4"},
         {"/* ; #1= ) */", "/* ; #1= ) */", "/* ; #1= ) */"},
-        {"O'Neill's", "O'Neill's", "O''Neill''s"},
+        {"long\r\ner it'\n's", "longer it's", "longer it''s", "longer it''s"},
+        {"O'Neill's", "O'Neill's", "O''Neill''s", "O''Neill''s"},
+        // Not UTF-8.
+        {"\xE4 \xC3\xA4", "\u00E4 \u00C3\u00A4", "\\X\\E4 \\X\\C3\\X\\A4"},
+        {"\xC8\xCE\xBA\xCE", "\u00C8\u00CE\u00BA\u00CE", "\\X\\C8\\X\\CE\\X\\BA\\X\\CE"},
+        // Backslashes that nobody escaped.
+        {"C:\\\\a\\X\\FC", "C:\\a\u00FC", "C:\\\\a\\X\\FC"},
+        {"C:\\temp\\new", "C:\\temp\\new", "C:\\\\temp\\\\new"},
+        {"D:\\PC\\X\\bearing", "D:\\PC\\X\\bearing", "D:\\\\PC\\\\X\\\\bearing"},
+        {"\\\\disk\\x\\S\\part", "\\\\disk\\x\\S\\part", "\\\\\\\\disk\\\\x\\\\S\\\\part"},
+        {"\\X2\\zz\\X\\g", "\\X2\\zz\\X\\g", "\\\\X2\\\\zz\\\\X\\\\g"},
     };
     std::string records;
     for (auto& text : cases)
         records += "#" + std::to_string(&text - cases + 1) + "=REPRESENTATION_ITEM('" + text.given + "');\n";
     read(file(records));
-    auto written = write();
+    ASSERT_EQ(messages.size(), 2u);
+    EXPECT_NE(messages[0].text.find("apostrophe"), std::string::npos);
+    EXPECT_NE(messages[1].text.find("encoding"), std::string::npos);
+    auto expect = [this](std::uint64_t number, const std::string& text) {
+        EXPECT_EQ(write()[number], "REPRESENTATION_ITEM('" + text + "')");
+    };
     for (auto& text : cases) {
         auto number = static_cast<std::uint64_t>(&text - cases + 1);
-        EXPECT_STREQ(object<mek_representation_item>(number)->name(), text.meant);
-        EXPECT_EQ(written[number], std::string("REPRESENTATION_ITEM('") + text.written + "')");
+        auto* item = object<mek_representation_item>(number);
+        EXPECT_STREQ(item->name(), text.meant);
+        expect(number, text.kept ? text.kept : text.given);
+        item->name((std::string(item->name()) + "!").c_str());
+        expect(number, text.written + std::string("!"));
     }
-    ASSERT_EQ(messages.size(), 1u);
-    EXPECT_NE(messages[0].text.find("apostrophe"), std::string::npos);
 }
 
 TEST_F(Exchange, Numbers) {

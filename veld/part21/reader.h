@@ -91,6 +91,7 @@ private:
     bool read_number(const char*& p, double& slot);
     bool read_number(const char*& p, int& slot);
     bool read_text(const char*& p, char*& slot);
+    void keep_form(Span raw, const char* text);
     bool read_binary(const char*& p, char*& slot);
     bool read_logical(const char*& p, char& slot, bool unknown_allowed);
     bool read_enumerator(const Shape& shape, const char*& p, int& slot);
@@ -166,6 +167,7 @@ private:
     std::vector<void*> m_pointers;  // elements of the aggregates being read, the inner ones last
     std::string m_values;           // elements of the one with simple values
     std::string m_decoded;
+    bool m_encoding_reported = false;
     void* m_no_element = nullptr;  // one for every '$' in a list or set
     std::string m_place;
 };

@@ -329,9 +329,22 @@ bool VeldP21Reader::read_text(const char*& p, char*& slot) {
         }
         if (line != raw.end) m_messages.loss(m_number, p, "%s holds other records: a quote is missing.", place());
         slot = made(m_store->text(m_decoded.data(), m_decoded.size()));
+        keep_form(raw, slot);
     }
     p = end;
     return true;
+}
+
+// The writer has its own way to write a text, but one that nobody changes goes back with the bytes it came with.
+void VeldP21Reader::keep_form(Span raw, const char* text) {
+    std::string form = repaired_text(raw);
+    if (!m_encoding_reported && !is_utf8({form.data(), form.data() + form.size()})) {
+        m_encoding_reported = true;
+        m_messages.warning(m_number, raw.begin,
+                           "Texts of this file are in an encoding that is not known. They are read as ISO 8859-1, and "
+                           "written as they came unless they are changed.");
+    }
+    if (*text && form != encode_text(text)) m_store->forms()[text] = made(m_store->text(form.data(), form.size()));
 }
 
 bool VeldP21Reader::read_binary(const char*& p, char*& slot) {

@@ -64,12 +64,6 @@ char32_t next_character(const char*& p, const char* end) {
     return character;
 }
 
-bool is_utf8(Span text) {
-    for (const char* p = text.begin; p < text.end;)
-        if (!next_character(p, text.end)) return false;
-    return true;
-}
-
 // The number that `count` hexadecimal digits at p write; false when there are not so many.
 bool read_hex(const char* p, const char* end, int count, char32_t& number) {
     if (end - p < count) return false;
@@ -114,15 +108,13 @@ const char* read_wide(const char* p, const char* end, int digits, std::string& t
     return p + 4;
 }
 
-}  // namespace
+// Nobody escapes the backslashes of "D:\PC\part.stp", so there \PC\ and other short directives stand for themselves.
+bool begins_like_path(Span raw) {
+    return raw.size() > 3 && is_letter(*raw.begin) && raw.begin[1] == ':' && raw.begin[2] == '\\' &&
+           raw.begin[3] != '\\';
+}
 
-bool decode_text(Span raw, std::string& text) {
-    // A long text goes on in the next line, be it in the middle of a character.
-    if (std::any_of(raw.begin, raw.end, is_break)) {
-        std::string joined;
-        std::remove_copy_if(raw.begin, raw.end, std::back_inserter(joined), is_break);
-        return decode_text({joined.data(), joined.data() + joined.size()}, text);
-    }
+bool decode(Span raw, std::string& text, bool escaped) {
     text.clear();
     const char* end = raw.end;
     bool utf8 = is_utf8(raw), sound = true;
@@ -140,57 +132,104 @@ bool decode_text(Span raw, std::string& text) {
                 text += c;
             ++p;
         } else if (starts_with(p, end, "\\\\")) {
+            if (!escaped && p == raw.begin) text += c;  // of a path into the network
             text += c;
             p += 2;
-        } else if (starts_with(p, end, "\\X\\") && read_hex(p + 3, end, 2, code)) {
-            sound &= code != 0;
-            append(text, code);
-            p += 5;
         } else if (const char* after = starts_with(p, end, "\\X2\\")   ? read_wide(p + 4, end, 4, text, sound)
                                        : starts_with(p, end, "\\X4\\") ? read_wide(p + 4, end, 8, text, sound)
                                                                        : nullptr) {
             p = after;
-        } else if (starts_with(p, end, "\\S\\") && end - p > 3 && p[3] >= ' ' && p[3] < 0x7F) {
+        } else if (escaped && starts_with(p, end, "\\X\\") && read_hex(p + 3, end, 2, code)) {
+            sound &= code != 0;
+            append(text, code);
+            p += 5;
+        } else if (escaped && starts_with(p, end, "\\S\\") && end - p > 3 && p[3] >= ' ' && p[3] < 0x7F) {
             code = static_cast<unsigned char>(p[3]) + 0x80u;
             if (alphabet && code >= 0xA0) code = alphabets[alphabet - 1][code - 0xA0];
             sound &= code != none;
             append(text, code);
             p += end - p > 4 && p[3] == '\'' && p[4] == '\'' ? 5 : 4;
-        } else if (end - p > 3 && p[1] == 'P' && p[2] >= 'A' && p[2] <= 'I' && p[3] == '\\') {
+        } else if (escaped && end - p > 3 && p[1] == 'P' && p[2] >= 'A' && p[2] <= 'I' && p[3] == '\\') {
             alphabet = p[2] - 'A';
             p += 4;
+        } else if (escaped) {
+            return decode(raw, text, false);  // it means itself, and so do others
         } else {
-            text += c;  // one that means itself
+            text += c;
             ++p;
         }
     }
     return sound;
 }
 
+}  // namespace
+
+bool is_utf8(Span text) {
+    for (const char* p = text.begin; p < text.end;)
+        if (!next_character(p, text.end)) return false;
+    return true;
+}
+
+bool decode_text(Span raw, std::string& text) {
+    if (std::any_of(raw.begin, raw.end, is_break)) {
+        std::string joined = repaired_text(raw);
+        return decode_text({joined.data(), joined.data() + joined.size()}, text);
+    }
+    return decode(raw, text, !begins_like_path(raw));
+}
+
+// The second of the two quotes of which p is the first, perhaps in the next line; null when it is alone.
+static const char* twin(const char* p, const char* end) {
+    const char* next = std::find_if_not(p + 1, end, is_break);
+    return next != end && *next == '\'' ? next : nullptr;
+}
+
 bool has_lone_quote(Span raw) {
-    for (const char* p = raw.begin; (p = std::find(p, raw.end, '\'')) != raw.end; p += 2)
-        if (p + 1 == raw.end || p[1] != '\'') return true;
+    for (const char* p = raw.begin; (p = std::find(p, raw.end, '\'')) != raw.end; ++p)
+        if (!(p = twin(p, raw.end))) return true;
     return false;
 }
 
-char* encode_character(char* out, const char*& text) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    char c = *text;
-    if (static_cast<unsigned char>(c - ' ') < 0x7F - ' ') {
-        if (c == '\'' || c == '\\') *out++ = c;
-        *out++ = c;
-        ++text;
-        return out;
+std::string repaired_text(Span raw) {
+    std::string text;
+    for (const char* p = raw.begin; p < raw.end; ++p) {
+        if (is_break(*p)) continue;
+        text += *p;
+        if (*p != '\'') continue;
+        text += *p;
+        if (const char* second = twin(p, raw.end)) p = second;
     }
-    const char* end = text;
-    while (*end && end - text < 4) ++end;
-    char32_t code = next_character(text, end);
-    if (!code) code = static_cast<unsigned char>(*text++);  // not UTF-8: taken for ISO 8859-1
-    const char* escape = code < 0x100 ? "\\X\\" : code < 0x10000 ? "\\X2\\" : "\\X4\\";
-    while (*escape) *out++ = *escape++;
-    for (int shift = code < 0x100 ? 4 : code < 0x10000 ? 12 : 28; shift >= 0; shift -= 4)
-        *out++ = digits[code >> shift & 0xF];
-    for (const char* closing = code < 0x100 ? "" : "\\X0\\"; *closing;) *out++ = *closing++;
+    return text;
+}
+
+std::string encode_text(const char* text) {
+    std::string out;
+    int open = 0;  // how many digits each character has in the directive that was begun
+    auto begin = [&](int digits) {
+        if (digits == open) return;
+        if (open) out += "\\X0\\";
+        if (digits) out += digits == 4 ? "\\X2\\" : "\\X4\\";
+        open = digits;
+    };
+    while (*text) {
+        char c = *text;
+        if (c >= ' ' && c < 0x7F) {
+            begin(0);
+            if (!is_plain(c)) out += c;
+            out += c;
+            ++text;
+            continue;
+        }
+        const char* end = text;
+        while (*end && end - text < 4) ++end;
+        char32_t code = next_character(text, end);
+        if (!code) code = static_cast<unsigned char>(*text++);  // not UTF-8: taken for ISO 8859-1
+        int digits = code >= 0x10000 ? 8 : code >= 0x100 || open == 4 ? 4 : 2;
+        begin(digits == 2 ? 0 : digits);
+        if (digits == 2) out += "\\X\\";
+        while (digits--) out += "0123456789ABCDEF"[code >> 4 * digits & 0xF];
+    }
+    begin(0);
     return out;
 }
 

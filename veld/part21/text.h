@@ -15,16 +15,17 @@ inline bool is_plain(Span raw) {
     return true;
 }
 
+bool is_utf8(Span text);
+
 // What stands between the quotes, decoded. False when no text in memory can hold it: a NUL, half of a character.
 bool decode_text(Span raw, std::string& text);
+std::string encode_text(const char* text);
+
+// What stands between the quotes in one line and with all apostrophes doubled: long texts go on in the next line, be it
+// in the middle of a character.
+std::string repaired_text(Span raw);
 
 // Whether an apostrophe in the text is not doubled.
 bool has_lone_quote(Span raw);
-
-// Bytes that a character of a file's text can take at most.
-inline constexpr int longest_escape = 16;
-
-// Writes the character at `text` and moves past it.
-char* encode_character(char* out, const char*& text);
 
 }  // namespace p21

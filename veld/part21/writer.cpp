@@ -41,6 +41,7 @@ void VeldP21Emitter::write() {
     for (std::size_t i = 0; i < m_numbers.guests().size(); ++i) {  // writing one may bring others
         VeldObject* guest = m_numbers.guests()[i];
         const Plan& plan = m_plans.plan_of(guest->classType().operator->());
+        m_forms = &VeldDesignSection::Store::of(guest).forms();
         write_record(reinterpret_cast<char*>(guest) - plan.object, plan, m_numbers.of(guest));
     }
     m_output.put("ENDSEC;\nEND-ISO-10303-21;\n");

@@ -19,6 +19,7 @@ public:
           m_names(design),
           m_numbers(design),
           m_kept(design, output, m_messages),
+          m_forms(&m_section->store().forms()),
           m_same_protocol(m_section->ap_context() == design->state().file_context) {}
 
     void write();
@@ -72,6 +73,7 @@ private:
     p21::Numbering m_numbers;
     p21::KeptTexts m_kept;
     p21::WriterPlans m_plans;
+    const std::unordered_map<const char*, const char*>* m_forms;  // of the texts of the section being written
     bool m_same_protocol;
 
     // The record being written.

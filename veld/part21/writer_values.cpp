@@ -244,14 +244,12 @@ void VeldP21Emitter::write_sound_value(Shape& shape, void* slot) {
 }
 
 void VeldP21Emitter::write_text(const char* text) {
-    if (!*text) return m_output.put("''", 2);
     m_output.put('\'');
-    while (*text) {
-        char* out = m_output.room(Output::most_at_once);
-        char* limit = out + Output::most_at_once - longest_escape;
-        while (*text && out < limit) out = encode_character(out, text);
-        m_output.written(out);
-    }
+    auto found = m_forms->find(text);
+    const char* form = found == m_forms->end() ? nullptr : found->second;
+    std::string decoded;
+    bool unchanged = form && decode_text({form, form + std::strlen(form)}, decoded) && decoded == text;
+    m_output.put(unchanged ? form : encode_text(text));
     m_output.put('\'');
 }
 
