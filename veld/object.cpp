@@ -18,11 +18,7 @@ VeldTypePtr& VeldObject::slotType(VeldAttribute* attribute, unsigned) {
     return type ? *type : veldtype_VeldObject;
 }
 
-VeldObject::~VeldObject() {
-    VeldDesignSection* section = m_number ? VeldDesignSection::of(this) : nullptr;
-    if (section && section->design()) section->design()->state().deleted_numbers.insert(p21_id());
-    forget_notes();
-}
+VeldObject::~VeldObject() { forget_notes(); }
 
 void VeldObject::forget_notes() noexcept {
     constexpr std::uint16_t kept = flag_noted | flag_managed;
@@ -237,6 +233,7 @@ void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type, std::ui
     note.number = number;
     note.type = &type;
     VeldNotes::of(owner).put(owner, slot, note);
+    if (VeldDesign* design = owner->design()) design->state().awaited_numbers.push_back(number);
     *static_cast<std::uintptr_t*>(slot) = veld_unresolved;
 }
 

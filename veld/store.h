@@ -5,7 +5,6 @@
 
 #include <map>
 #include <unordered_map>
-#include <unordered_set>
 
 // Memory comes in chunks aligned to their size, so that the chunk of an object follows from its address. A chunk
 // is filled from both ends: upwards with objects, texts and elements, downwards with one entry for each entity
@@ -184,8 +183,16 @@ public:
         headers.push_back(just_made);
     }
     VeldAPContext* file_context = nullptr;       // the protocol chosen at reading
-    std::vector<std::uint64_t> missing_numbers;  // referred to, but no record has them; sorted
-    std::unordered_set<std::uint64_t> deleted_numbers;
+
+    // What texts that were kept refer to by the numbers of the file, in their order. No record has those without object.
+    struct KeptReference {
+        std::uint64_t number;
+        VeldObject* object;
+    };
+    std::vector<KeptReference> kept_references;
+
+    // Of objects that deferred references wait for.
+    std::vector<std::uint64_t> awaited_numbers;
 
     // Of a schema: combined classes in order, those that come first when none fits exactly, and the names of
     // defined types with what stores their values.

@@ -383,15 +383,47 @@ TEST_F(Exchange, KeptTextsLoseWhatWasDeleted) {
     EXPECT_TRUE(report.lossy);
 }
 
-// What was kept as text names records of its own file by their numbers there.
+// What was kept as text means the objects that had those numbers when it was read.
+TEST_F(Exchange, KeptTextsFollowTheirObjects) {
+    read(
+        file("#1=DIRECTION('a',(1.));\n#2=DIRECTION('b',(1.));\n#3=NO_SUCH(#1,#2,#5,#7);\n#4=CLOSED_SHELL('',(#2));\n"
+             "#5=DIRECTION('first',(1.));\n#5=DIRECTION('second',(1.));"));
+    VeldObject *a = design->findObject(1), *b = design->findObject(2);
+    a->p21_id(20);
+    b->p21_id(1);
+    a->p21_id(2);
+    EXPECT_NE(object<mek_direction>(6), nullptr);  // it has its new number at once
+    veld_delete(design->findObject(5));
+    new (design->dflt_section(), nullptr) mek_direction;
+    auto written = write();
+    EXPECT_EQ(written[3], "NO_SUCH(#2,#1,$,#7)");
+    EXPECT_EQ(written[4], "CLOSED_SHELL('',(#1))");
+    EXPECT_EQ(written.count(7), 0u);  // no new object is what somebody refers to
+    EXPECT_EQ(report.errors, 1u);
+    veld_delete(b);
+    EXPECT_EQ(write()[3], "NO_SUCH(#2,$,$,#7)");
+}
+
+TEST_F(Exchange, NewObjectsAreNotWhatOthersWaitFor) {
+    read(file("#1=VERTEX_POINT('',$);"));
+    auto* vertex = object<mek_vertex_point>(1);
+    VeldDataPtr slot = vertex->slotAddress(vertex->getAttribute("vertex_geometry"), 0);
+    veld_defer_object(vertex, slot.address(), veldtype_mek_point, 2);
+    new (design->dflt_section(), nullptr) mek_cartesian_point;
+    auto written = write();
+    EXPECT_EQ(written.count(2), 0u);
+    EXPECT_EQ(written.count(3), 1u);
+}
+
 TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
-    const std::string text = file("#1=VERTEX_POINT('\xC8\xCE',#2);\n#2=NO_SUCH(#1);");
+    const std::string text = file("#1=VERTEX_POINT('\xC8\xCE',#2);\n#2=NO_SUCH(#1,#9);");
     VeldDesign* other = VeldP21Parser::read(text.data(), text.size(), "other.stp");
     read(file("#1=VERTEX_LOOP('',$);\n#2=CARTESIAN_POINT('',(1.));"));
     object<mek_vertex_loop>(1)->loop_vertex(veld_cast<mek_vertex>(other->findObject(1)));
     auto written = write();
     EXPECT_EQ(written[1], "VERTEX_LOOP('',#3)");
-    EXPECT_EQ(written[3], "VERTEX_POINT('\xC8\xCE',$)");
+    EXPECT_EQ(written[3], "VERTEX_POINT('\xC8\xCE',#4)");
+    EXPECT_EQ(written[4], "NO_SUCH(#3,$)");  // its file had no #9
     EXPECT_TRUE(report.lossy);
     VELD.closeDesign(other);
 

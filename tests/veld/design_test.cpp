@@ -193,4 +193,17 @@ TEST(Texts, AreComparedAndPutTogether) {
     for (auto& name : names) EXPECT_EQ(veld_p21_schema_name_cmp(name.a, name.b) == 0, name.same) << name.a;
 }
 
+TEST(Designs, CanNotBeWrittenWithoutASchema) {
+    Messages messages;
+    VeldDesign* design = VELD.newDesign("new", nullptr);
+    std::string path = ::testing::TempDir() + "without_schema.stp";
+    VeldP21Report report;
+    EXPECT_FALSE(VeldP21Writer::write(design, path.c_str(), &report));
+    EXPECT_TRUE(report.lossy);
+    ASSERT_EQ(messages.texts.size(), 1u);
+    EXPECT_NE(messages.texts[0].find("no schema"), std::string::npos);
+    EXPECT_EQ(std::fopen(path.c_str(), "rb"), nullptr);
+    VELD.closeDesign(design);
+}
+
 }  // namespace

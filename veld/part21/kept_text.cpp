@@ -1,24 +1,41 @@
 #include <veld/part21/kept_text.h>
 
+#include <veld/part21/number.h>
+
+#include <algorithm>
+
 namespace p21 {
 
-bool KeptTexts::refers_elsewhere(const char* text, VeldObject* owner) const {
-    const char* end = text + std::strlen(text);
-    return VeldDesignSection::of(owner) != m_design->dflt_section() && next_reference(text, end) != end;
-}
-
-void KeptTexts::write(Span text, std::uint64_t record) {
-    const auto& deleted = m_design->state().deleted_numbers;
-    for (const char* p = text.begin; !deleted.empty() && (p = next_reference(p, text.end)) != text.end;) {
+void KeptTexts::write(Span text, VeldObject* owner, std::uint64_t record) {
+    VeldDesign* source = owner->design();
+    const char* p = text.begin;
+    while ((p = next_reference(p, text.end)) != text.end) {
         const char* reference = p++;
         std::uint64_t number;
-        if (!read_number(p, number) || !deleted.count(number) || m_design->findObject(number)) continue;
+        if (!read_number(p, number)) continue;
+        VeldObject* object = nullptr;
+        if (source) {
+            auto& known = source->state().kept_references;
+            auto found = std::lower_bound(known.begin(), known.end(), number,
+                                          [](const auto& entry, std::uint64_t its) { return entry.number < its; });
+            if (found != known.end() && found->number == number) object = found->object;
+        }
+        if (!object && source == m_design) continue;  // the file had no such record either
+        std::uint64_t written = veld_is_object(object) ? m_numbers.of(object) : 0;
+        if (written == number) continue;
         m_output.put(text.begin, static_cast<std::size_t>(reference - text.begin));
-        m_output.put('$');
         text.begin = p;
-        m_messages.report().lossy = true;
-        m_messages.error(record, nullptr, "A value that was kept as text refers to #%llu, which was deleted.",
-                         static_cast<unsigned long long>(number));
+        if (written) {
+            char* out = m_output.room(longest_number);
+            *out++ = '#';
+            m_output.written(write_integer(out, written));
+            continue;
+        }
+        m_output.put('$');
+        m_messages.loss(record, nullptr,
+                        object ? "A value that was kept as text refers to #%llu, which was deleted."
+                               : "A value that was kept as text refers to #%llu, which its file did not have.",
+                        static_cast<unsigned long long>(number));
     }
     m_output.put(text.begin, text.size());
 }

@@ -2,25 +2,26 @@
 #pragma once
 
 #include <veld/part21/messages.h>
+#include <veld/part21/numbering.h>
 #include <veld/part21/output.h>
-#include <veld/store.h>
 
 namespace p21 {
 
-// Writes them again, with an eye on the records that they refer to.
+// Writes them again. Their references follow the objects that they meant when they were read.
 class KeptTexts {
 public:
-    KeptTexts(VeldDesign* design, Output& output, Messages& messages)
-        : m_design(design), m_output(output), m_messages(messages) {}
+    KeptTexts(VeldDesign* design, Numbering& numbers, Output& output, Messages& messages)
+        : m_design(design), m_numbers(numbers), m_output(output), m_messages(messages) {}
 
-    // Whether a text has numbers in it that mean records of another file.
-    bool refers_elsewhere(const char* text, VeldObject* owner) const;
-
-    // As a part of the record with that number. References to what was deleted meanwhile become '$'.
-    void write(Span text, std::uint64_t record);
+    // The owner is the object that has the text, the record the one that it becomes a part of.
+    void write(Span text, VeldObject* owner, std::uint64_t record);
+    void write(const char* text, VeldObject* owner, std::uint64_t record) {
+        write({text, text + std::strlen(text)}, owner, record);
+    }
 
 private:
     VeldDesign* m_design;
+    Numbering& m_numbers;
     Output& m_output;
     Messages& m_messages;
 };

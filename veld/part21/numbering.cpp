@@ -5,8 +5,13 @@
 namespace p21 {
 
 Numbering::Numbering(VeldDesign* design) : m_design(design), m_section(design->dflt_section()) {
-    m_taken = design->state().missing_numbers;
-    m_last = design->state().last_in_order;
+    VeldDesign::State& state = design->state();
+    // A new object is none of those that somebody still refers to.
+    m_taken = state.awaited_numbers;
+    for (auto& [number, object] : state.kept_references)
+        if (!object) m_taken.push_back(number);
+    std::sort(m_taken.begin(), m_taken.end());
+    m_last = state.last_in_order;
     if (!m_last || !last_is_numbered()) number_all();
 }
 

@@ -1,6 +1,7 @@
 #include <veld/part21/reader.h>
 
 #include <veld/part21/file.h>
+#include <veld/part21/numbering.h>
 #include <veld/part21/text.h>
 
 #include <algorithm>
@@ -47,19 +48,20 @@ VeldDesign* VeldP21Reader::read() {
         if (m_bounds.unclosed != m_bounds.file_end)
             m_messages.error(0, m_bounds.unclosed, "The comment that begins here has no end.");
         m_targets.enter(m_records, [this](const Record& record) {
+            object_of(record.target)->p21_id(0);
+            m_lacks_numbers = true;
             m_messages.loss(
                 record.number, record.text,
                 "Another record has this number; references mean that one, and this one gets a new number.");
         });
         for (const Record& record : m_records) read_record(record);
-        auto& missing = m_design->state().missing_numbers;
-        std::sort(missing.begin(), missing.end());
-        missing.erase(std::unique(missing.begin(), missing.end()), missing.end());
+        find_kept_references();
         auto in_order = [](const Record& a, const Record& b) { return a.number >= b.number; };
         constexpr std::uint64_t large = std::uint64_t{1} << 40;
         if (!m_records.empty() && m_records.front().number && m_records.back().number < large &&
             std::adjacent_find(m_records.begin(), m_records.end(), in_order) == m_records.end())
             m_design->state().last_in_order = m_records.back().number;
+        if (m_lacks_numbers) Numbering gives_them(m_design);
         m_messages.report().records = m_records.size();
         return m_design;
     } catch (const std::bad_alloc&) {
@@ -326,6 +328,7 @@ void VeldP21Reader::find_record() {
     }
     if (end[-1] != ';') m_messages.error(number, start, "The record does not end with a semicolon.");
     if (fits && !number && !m_zero) m_zero = target;
+    m_lacks_numbers |= !number;
     m_records.push_back({number, target, p});
 }
 
@@ -354,8 +357,7 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
         target = make_text_record({text, last});
         if (!target) return {};
     }
-    VeldObject* object = reinterpret_cast<VeldObject*>(target.start() + m_classes[target.class_id()]->object);
-    object->p21_id(number);
+    object_of(target)->p21_id(number);
     return target;
 }
 

@@ -103,6 +103,9 @@ private:
     void fill(VeldAggregate* aggregate, const void* elements, std::size_t count, std::size_t element_size);
 
     Target target_at(const char*& p);
+    VeldObject* object_of(Target target) const {
+        return reinterpret_cast<VeldObject*>(target.start() + m_classes[target.class_id()]->object);
+    }
     unsigned part_for(Shape& shape, Target target);
     const p21::Path& member_for(Shape& shape, Target target);
     VeldUnion* make_selects(const p21::Path& path, VeldUnion*& innermost);
@@ -110,6 +113,7 @@ private:
     Shape& shape_of(VeldType* type);
     void* remnant(const char* begin, const char* end);
     void note_references(Span text);
+    void find_kept_references();
     bool unexpected(const char* p, const char* expected);
     const char* place();
 
@@ -136,7 +140,9 @@ private:
     std::vector<Span> m_headers;
     std::vector<Record> m_records;
     p21::Targets m_targets;
+    bool m_lacks_numbers = false;  // some records have none of their own
     p21::Target m_zero;  // of the record #0, which gets another number
+    std::vector<std::uint64_t> m_kept_numbers;  // those that kept texts refer to
     std::vector<std::unique_ptr<Class>> m_classes;
     std::vector<unsigned> m_class_ids;  // by type index
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;

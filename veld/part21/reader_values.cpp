@@ -400,7 +400,7 @@ Target VeldP21Reader::target_at(const char*& p) {
     bool sound = p21::read_number(p, number);
     if (Target target = sound ? m_targets.find(number) : Target()) return target;
     if (sound && !number && m_zero) return m_zero;
-    if (sound) m_design->state().missing_numbers.push_back(number);
+    if (sound) m_kept_numbers.push_back(number);
     m_messages.warning(m_number, begin, "%s refers to %.*s, which no record has.", place(), printed(p - begin), begin);
     return {};
 }
@@ -604,11 +604,22 @@ void* VeldP21Reader::remnant(const char* begin, const char* end) {
     return made(m_store->remnant(begin, static_cast<std::size_t>(end - begin)))->slot_value();
 }
 
-// Numbers that kept text refers to are never given to new objects.
 void VeldP21Reader::note_references(Span text) {
     for (const char* p = text.begin; (p = next_reference(p, text.end)) != text.end;) {
         std::uint64_t number;
-        if (p21::read_number(++p, number)) m_design->state().missing_numbers.push_back(number);
+        if (p21::read_number(++p, number)) m_kept_numbers.push_back(number);
+    }
+}
+
+// Numbers may change and objects go, but a text means what it referred to when it was read.
+void VeldP21Reader::find_kept_references() {
+    std::sort(m_kept_numbers.begin(), m_kept_numbers.end());
+    m_kept_numbers.erase(std::unique(m_kept_numbers.begin(), m_kept_numbers.end()), m_kept_numbers.end());
+    auto& references = m_design->state().kept_references;
+    references.reserve(m_kept_numbers.size());
+    for (std::uint64_t number : m_kept_numbers) {
+        Target target = m_targets.find(number);
+        references.push_back({number, target ? object_of(target) : nullptr});
     }
 }
 

@@ -16,9 +16,12 @@ bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* r
     if (design) {
         try {
             Output output(path);
-            if (output.problem().empty()) VeldP21Emitter(design, path, output, result).write();
-            if (output.complete()) return true;
-            problem = output.problem();
+            if (output.problem().empty() && !VeldP21Emitter(design, path, output, result).write())
+                problem = "there is no schema to write it by; initialise the library that has one first";
+            else if (output.complete())
+                return true;
+            else
+                problem = output.problem();
         } catch (const std::bad_alloc&) {
             problem = "there is not enough memory";
         }
@@ -28,7 +31,8 @@ bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* r
     return false;
 }
 
-void VeldP21Emitter::write() {
+bool VeldP21Emitter::write() {
+    if (!*schema_name()) return false;
     write_header();
     m_output.put("DATA;\n");
     VeldWalk walk(m_design, nullptr);
@@ -46,6 +50,7 @@ void VeldP21Emitter::write() {
     }
     m_output.put("ENDSEC;\nEND-ISO-10303-21;\n");
     m_messages.report().records = m_written;
+    return true;
 }
 
 void VeldP21Emitter::write_record(char* start, const Plan& plan, std::uint64_t number) {
@@ -69,16 +74,8 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
     if (plan.simple && !object->is_noted()) return write_part(start, object, plan.whole);
     const VeldNotes::Note* others =
         object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
-    if (others && m_kept.refers_elsewhere(others->text, object)) {
-        m_messages.report().lossy = true;
-        m_messages.error(m_number, nullptr,
-                         "Parts of the %s that were kept as text mean another file, and were left out.",
-                         plan.type->name());
-        others = nullptr;
-    }
     if (plan.type == VeldTextRecord::veld_type().raw()) {
-        const char* record = reinterpret_cast<VeldTextRecord*>(start)->record;
-        m_kept.write({record, record + std::strlen(record)}, m_number);
+        m_kept.write(reinterpret_cast<VeldTextRecord*>(start)->record, object, m_number);
     } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
         write_in_order(start, plan, others ? others->text : ";");
     } else if (plan.combined) {
@@ -115,7 +112,7 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         if (partial.part)
             write_part(start, object, *partial.part);
         else
-            m_kept.write(partial.text, m_number);
+            m_kept.write(partial.text, object, m_number);
     }
     m_output.put(')');
 }

@@ -18,11 +18,11 @@ public:
           m_messages(path, report),
           m_names(design),
           m_numbers(design),
-          m_kept(design, output, m_messages),
+          m_kept(design, m_numbers, output, m_messages),
           m_forms(&m_section->store().forms()),
           m_same_protocol(m_section->ap_context() == design->state().file_context) {}
 
-    void write();
+    bool write();  // false when there is no schema
 
 private:
     using Span = p21::Span;
@@ -62,7 +62,6 @@ private:
     bool enter(void* value);
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);
-    void write_kept(const char* text, VeldObject* owner);
 
     VeldDesign* m_design;
     VeldDesignSection* m_section;

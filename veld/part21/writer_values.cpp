@@ -150,7 +150,7 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
             !(veld_is_object(held) && field.shape->element && static_cast<VeldAggregate*>(held)->is_provisional()))
             return write_value(*field.shape, slot);
     }
-    if (const char* blank = veld_blank(object, *field.field, slot)) return write_kept(blank, object);
+    if (const char* blank = veld_blank(object, *field.field, slot)) return m_kept.write(blank, object, m_number);
     if (field.whole_number) return m_output.put('0');
     write_value(*field.shape, slot);
 }
@@ -193,13 +193,6 @@ void VeldP21Emitter::write_nothing(const char* reason) {
     m_output.put('$');
     m_messages.report().lossy = true;
     m_messages.error(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
-}
-
-void VeldP21Emitter::write_kept(const char* text, VeldObject* owner) {
-    if (m_kept.refers_elsewhere(text, owner))
-        write_nothing("in another design it refers to something that was never read as an object");
-    else
-        m_kept.write({text, text + std::strlen(text)}, m_number);
 }
 
 void VeldP21Emitter::write_value(Shape& shape, void* slot) {
@@ -356,6 +349,6 @@ bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
 void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
     if (!*slot && aggregate->classType()->aggregate_kind() == VeldAggregateKind::array) return m_output.put('$');
     const VeldRemnant* remnant = VeldRemnant::at(*slot);
-    if (remnant) return write_kept(remnant->text, aggregate);
+    if (remnant) return m_kept.write(remnant->text, aggregate, m_number);
     write_value(shape, slot);
 }
