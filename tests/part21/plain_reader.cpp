@@ -67,13 +67,28 @@ std::string characters(const std::string& raw) {
     return out;
 }
 
+bool is_comment(const std::string& text, std::size_t at) { return text.compare(at, 2, "/*") == 0; }
+
+// Where the comment or quoted text ends that begins here: in damaged files with everything.
+std::size_t past(const std::string& text, std::size_t at) {
+    if (is_comment(text, at)) {
+        std::size_t end = text.find("*/", at + 2);
+        return end == std::string::npos ? text.size() : end + 2;
+    }
+    while ((at = text.find('\'', at + 1)) != std::string::npos) {
+        if (text[at + 1] != '\'') return at + 1;
+        ++at;
+    }
+    return text.size();
+}
+
 // Splits "A(1)B(2)" into its parts.
 std::vector<std::string> parts_of(const std::string& text) {
     std::vector<std::string> parts;
     int depth = 0;
     std::size_t start = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '\'') i = text.find('\'', i + 1);
+        if (text[i] == '\'') i = past(text, i) - 1;
         if (text[i] == '(') ++depth;
         if (text[i] == ')' && --depth == 0) {
             parts.push_back(text.substr(start, i + 1 - start));
@@ -91,15 +106,16 @@ std::string plain_form(const std::string& text) {
         char c = text[i];
         if (std::isspace(static_cast<unsigned char>(c))) {
             ++i;
-        } else if (text.compare(i, 2, "/*") == 0) {
-            i = text.find("*/", i) + 2;
+        } else if (is_comment(text, i)) {
+            i = past(text, i);
         } else if (c == '\'') {
             std::string raw;
-            for (++i; text[i] != '\'' || text[i + 1] == '\''; ++i) {
+            std::size_t end = past(text, i);
+            for (++i; i + 1 < end; ++i) {
                 if (text[i] == '\'') ++i;
                 if (text[i] != '\n' && text[i] != '\r') raw += text[i];
             }
-            ++i;
+            i = end;
             std::string plain = characters(raw);
             for (char& quote : plain)
                 if (quote == '\'') quote = '`';
@@ -112,7 +128,7 @@ std::string plain_form(const std::string& text) {
             char number[40];
             std::snprintf(number, sizeof number, "%.17g", std::strtod(text.c_str() + i, &end));
             out += number;
-            i = static_cast<std::size_t>(end - text.c_str());
+            i = std::max(i + 1, static_cast<std::size_t>(end - text.c_str()));
         } else if (std::isalpha(static_cast<unsigned char>(c))) {
             for (; std::isalnum(static_cast<unsigned char>(text[i])) || text[i] == '_'; ++i)
                 out += static_cast<char>(std::toupper(text[i]));
@@ -132,18 +148,16 @@ std::string plain_form(const std::string& text) {
 PlainFile plain_file(const std::string& text) {
     PlainFile file;
     bool data = false;
-    for (std::size_t start = 0, i = 0; i < text.size(); ++i) {
-        if (text.compare(i, 2, "/*") == 0) {
-            bool first = text.find_first_not_of(" \t\r\n", start) == i;
-            i = text.find("*/", i) + 1;
-            if (first) start = i + 1;
+    for (std::size_t start = 0, i = 0; i < text.size();) {
+        if (text[i] == '\'' || is_comment(text, i)) {
+            i = past(text, i);
+            continue;
         }
-        if (text[i] == '\'')
-            while ((i = text.find('\'', i + 1)) + 1 < text.size() && text[i + 1] == '\'') ++i;
-        if (text[i] != ';') continue;
-        while (std::isspace(static_cast<unsigned char>(text[start]))) ++start;
-        std::string statement = text.substr(start, i - start);
-        start = i + 1;
+        if (text[i++] != ';') continue;
+        while (std::isspace(static_cast<unsigned char>(text[start])) || is_comment(text, start))
+            start = is_comment(text, start) ? past(text, start) : start + 1;
+        std::string statement = text.substr(start, i - 1 - start);
+        start = i;
         if (statement.compare(0, 4, "DATA") == 0) data = true;
         if (!data)
             file.header += plain_form(statement) + ";";

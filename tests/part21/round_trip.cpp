@@ -5,6 +5,8 @@
 #include "plain_reader.h"
 
 #include <cstdio>
+#include <filesystem>
+#include <random>
 
 static bool check(const char* path, const std::string& copy) {
     VeldP21Report read, written;
@@ -33,7 +35,9 @@ static bool check(const char* path, const std::string& copy) {
 int main(int count, char** arguments) {
     meklib_init();
     int failed = 0;
-    for (int i = 1; i < count; ++i) failed += !check(arguments[i], "part21_round_trip.stp");
+    std::filesystem::path copy =
+        std::filesystem::temp_directory_path() / ("part21_round_trip-" + std::to_string(std::random_device()()));
+    for (int i = 1; i < count; ++i) failed += !check(arguments[i], copy.string());
     std::printf("%d of %d files failed\n", failed, count - 1);
     return failed != 0;
 }
