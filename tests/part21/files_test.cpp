@@ -86,6 +86,31 @@ TEST_F(Exchange, NamesFollowTheProtocol) {
     }
 }
 
+TEST_F(Exchange, RecordsKeepTheNameThatTheyWereReadWith) {
+    const char* const records[] = {
+        "MACHINING_FEATURE('','','',$,$,.T.)",        "INSTANCED_FEATURE('','','',$,$,.T.)",
+        "ADVANCED_BREP_REPRESENTATION((#1),$)",  // has no place for the name
+        "ADVANCED_BREP_REPRESENTATION('box',(#1),$)", "ADVANCED_BREP_SHAPE_REPRESENTATION('',(#1),$)",
+    };
+    std::string text;
+    for (int i = 0; i < 5; ++i) text += '#' + std::to_string(i + 1) + '=' + records[i] + ";\n";
+    read(file(text));
+    auto written = write();
+    for (unsigned i = 0; i < 5; ++i) EXPECT_EQ(written[i + 1], records[i]);
+
+    auto* shape = object<mek_advanced_brep_shape_representation>(3);
+    EXPECT_STREQ(shape->name(), "");
+    shape->name("bolt");
+    EXPECT_EQ(write()[3], "ADVANCED_BREP_SHAPE_REPRESENTATION('bolt',(#1),$)");
+    shape->name("");
+    EXPECT_EQ(write()[3], records[2]);
+
+    meklib_put_schema(design, meklib_schema_ap242);
+    written = write();
+    EXPECT_EQ(written[1], records[1]);
+    EXPECT_EQ(written[3], records[4]);
+}
+
 TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     // In no order, beyond 48 bits, in two sections; 71 is referred to, but nowhere.
     read(

@@ -429,8 +429,12 @@ unsigned VeldP21Reader::class_of_keyword(Span keyword) {
     std::uint64_t hash = (first ^ last * 31 ^ size) * 0x9E3779B97F4A7C15u;
     Keyword& met = m_keywords[hash >> (64 - keyword_bits)];
     if (size && met.text.size() == size && std::memcmp(met.text.begin, keyword.begin, size) == 0) return met.class_id;
-    VeldType* type = keyword.size() ? m_names->entity(std::string(keyword.begin, keyword.end)) : nullptr;
+    std::string name(keyword.begin, keyword.end);
+    VeldType* type = name.empty() ? nullptr : m_names->entity(name);
     met = {keyword, type ? class_of(type) : no_class};
+    auto is_called = [&name](const char* known) { return known && veld_strcasecmp(known, name.c_str()) == 0; };
+    if (type && type->domain() && !is_called(type->name()) && !is_called(type->domain()->short_name()))
+        m_classes[met.class_id]->hooked = true;
     return met.class_id;
 }
 

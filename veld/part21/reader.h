@@ -48,7 +48,7 @@ private:
         VeldDomain* domain;
         unsigned object;  // where the VeldObject part lies
         std::vector<Field> fields;
-        bool hooked = false;  // its domain has a say in how records are read or named
+        bool hooked = false;  // its domain has a say in how records are read or named, or the file has another name
     };
     struct Record {
         std::uint64_t number;
@@ -83,7 +83,7 @@ private:
     const char* read_field(const Field& field, const char* p);
     const char* read_combined(const char* p, Class& of);
     const char* read_by_hook(const char* p, Class& of, Span keyword);
-    void keep_keyword(const Class& of, Span keyword);
+    void keep_keyword(const Class& of, Span keyword, std::uint64_t left_out);
     void keep_field(const Field& field, const char* begin, const char* end);
 
     // Each leaves false, with a message where one is due, when the text at p is no such value.

@@ -240,6 +240,7 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
     // A record that holds all values is read like any other, whatever its name.
     bool ask = of.domain->p21_read_attributes && value_count(p, m_bounds) != of.fields.size();
     auto* attributes = ask ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
+    std::uint64_t left_out = 0;
     if (attributes) {
         std::vector<Field> fields;
         for (VeldAttribute* attribute : *attributes)
@@ -247,24 +248,30 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
                 if (attribute && field.field->declared_by == attribute->owner() &&
                     field.field->index == attribute->variable())
                     fields.push_back(field);
+        std::uint64_t bit = 1;
+        for (const Field& field : of.fields) {
+            auto same = [&field](const Field& read) { return read.field == field.field; };
+            if (std::none_of(fields.begin(), fields.end(), same)) left_out |= bit;
+            bit <<= 1;
+        }
         p = read_values(p, fields, 0, fields.size());
     } else {
         p = read_values(p, of.fields, 0, of.fields.size());
     }
-    if (of.domain->p21_write_name) keep_keyword(of, keyword);
+    keep_keyword(of, keyword, left_out);
     return p;
 }
 
 // Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway.
-void VeldP21Reader::keep_keyword(const Class& of, Span keyword) {
+void VeldP21Reader::keep_keyword(const Class& of, Span keyword, std::uint64_t left_out) {
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
     auto same = [&name](const char* other) { return other && veld_strcasecmp(name.c_str(), other) == 0; };
-    const char* written = of.domain->p21_write_name(of.domain, object);
+    const char* written = of.domain->p21_write_name ? of.domain->p21_write_name(of.domain, object) : nullptr;
     if (same(of.domain->short_name()) || same(written ? written : of.type->name())) return;
     veld_strtoupper(name.data());
     VeldNotes::of(object).put(object, VeldNotes::keyword_slot(),
-                              {VeldNotes::Kind::keyword, made(m_store->text(name.data(), name.size()))});
+                              {VeldNotes::Kind::keyword, made(m_store->text(name.data(), name.size())), left_out});
 }
 
 bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {

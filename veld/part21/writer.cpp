@@ -82,9 +82,30 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
         m_output.put('(');
         for (const Part& part : plan.partials) write_part(start, object, part);
         m_output.put(')');
-    } else {
+    } else if (!write_as_read(start, plan)) {
         write_part(start, object, plan.whole);
     }
+}
+
+// The record under the name that the file had for it, as long as the values that have no place there are empty.
+bool VeldP21Emitter::write_as_read(char* start, const Plan& plan) {
+    auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
+    if (!m_same_protocol || VeldP21Writer::use_short_names || VeldDesignSection::of(object) != m_section) return false;
+    const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot());
+    if (!note) return false;
+    Part part{plan.whole.entity, std::string(note->text) + '(', false, {}};
+    std::uint64_t left_out = note->number;
+    for (const Field& field : plan.whole.fields) {
+        char* slot = start + field.offset;
+        if (!(left_out & 1))
+            part.fields.push_back(field);
+        else if (!veld_blank(object, *field.field, slot) &&
+                 (field.shape->kind != VeldKind::text || **reinterpret_cast<char**>(slot)))
+            return false;
+        left_out >>= 1;
+    }
+    write_part(start, object, part);
+    return true;
 }
 
 // A combined record whose parts have other names than usual, or are not all among those of the class: `others` holds
@@ -123,9 +144,6 @@ std::string VeldP21Emitter::opening(const Part& part, VeldObject* object) {
     bool short_names = VeldP21Writer::use_short_names != 0;
     if (!part.has_other_names) return part.opening;
     bool own = VeldDesignSection::of(object) == m_section;
-    if (domain->p21_write_name && own && object->is_noted() && m_same_protocol && !short_names)
-        if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot()))
-            return std::string(note->text) + '(';
     // Objects that live elsewhere get the names of this design's protocol.
     const char* name = domain->p21_write_name ? domain->p21_write_name(domain, own ? object : m_design) : nullptr;
     if (!name && short_names) name = domain->short_name();

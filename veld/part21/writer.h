@@ -39,6 +39,7 @@ private:
 
     void write_record(char* start, const Plan& plan, std::uint64_t number);
     void write_body(char* start, const Plan& plan);
+    bool write_as_read(char* start, const Plan& plan);
     void write_in_order(char* start, const Plan& plan, const char* others);
     std::string opening(const Part& part, VeldObject* object);
 
