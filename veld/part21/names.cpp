@@ -116,7 +116,7 @@ VeldType* Names::combination(std::vector<VeldType*> entities) {
 
 VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
     VeldType* best = nullptr;
-    std::tuple<std::size_t, std::size_t> best_score;  // entities of the record that it holds, and of the priority list
+    std::tuple<std::size_t, std::size_t> best_score;  // entities of the priority list, and of the record, that it holds
     auto consider = [&](VeldType* type, const std::vector<VeldType*>& priority) {
         std::size_t held = 0, prior = 0;
         for (const VeldType* entity : entities_of(type)) {
@@ -126,7 +126,7 @@ VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
             held += std::find(entities.begin(), entities.end(), entity) != entities.end();
             prior += std::find(priority.begin(), priority.end(), entity) != priority.end();
         }
-        std::tuple score(held, prior);
+        std::tuple score(prior, held);
         if (!best || score > best_score) {
             best = type;
             best_score = score;
