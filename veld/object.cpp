@@ -18,7 +18,10 @@ VeldTypePtr& VeldObject::slotType(VeldAttribute* attribute, unsigned) {
     return type ? *type : veldtype_VeldObject;
 }
 
-VeldObject::~VeldObject() { forget_notes(); }
+VeldObject::~VeldObject() {
+    if (is_annexed()) VeldAnnexes::of(this).forget(this);
+    forget_notes();
+}
 
 void VeldObject::forget_notes() noexcept {
     constexpr std::uint16_t kept = flag_noted | flag_managed;
@@ -49,11 +52,13 @@ VeldDesign* VeldObject::design() {
 bool VeldObject::isDesign() { return dynamic_cast<VeldDesign*>(this) != nullptr; }
 
 std::uint64_t VeldObject::noted_number() const noexcept {
+    if (auto* owner = VeldAnnexes::owner_of(const_cast<VeldObject*>(this)); owner != this) return owner->p21_id();
     const VeldNotes::Note* note = VeldNotes::of(this).find(this, VeldNotes::number_slot());
     return note ? note->number : large_number;
 }
 
 void VeldObject::p21_id(std::uint64_t number) {
+    if (VeldObject* owner = VeldAnnexes::owner_of(this); owner != this) return owner->p21_id(number);
     if (number >= large_number) {
         VeldNotes::Note note{VeldNotes::Kind::number};
         note.number = number;
@@ -62,6 +67,8 @@ void VeldObject::p21_id(std::uint64_t number) {
     } else {
         m_number = number;
     }
+    if (auto* annexes = VeldAnnexes::annexes_of(this))
+        for (auto& annex : *annexes) annex.object->m_number = m_number;
     VeldDesignSection* section = VeldDesignSection::of(this);
     if (!section || !section->design()) return;
     VeldDesign::State& state = section->design()->state();
@@ -214,14 +221,15 @@ unsigned VeldManager::new_manager_type() {
 void veld_delete(VeldObject* object) {
     if (!veld_is_object(object)) return;  // deleted before
     if (auto* design = dynamic_cast<VeldDesign*>(object)) return VELD.closeDesign(design);
-    delete object;
+    delete VeldAnnexes::owner_of(object);
 }
 
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {
     if (!veld_is_object(object)) return nullptr;
     VeldType* of = object->classType().operator->();
     unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
-    return part == VeldType::absent ? nullptr : static_cast<char*>(object->_address()) + part;
+    if (part != VeldType::absent) return static_cast<char*>(object->_address()) + part;
+    return object->is_annexed() ? VeldAnnexes::cast(object, type) : nullptr;
 }
 
 void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store_optional(owner, *slot, value); }

@@ -54,6 +54,7 @@ public:
     void modified() noexcept { m_flags |= flag_modified; }
     bool is_modified() const noexcept { return m_flags & flag_modified; }
     bool is_noted() const noexcept { return m_flags & flag_noted; }
+    bool is_annexed() const noexcept { return m_flags & flag_annexed; }
 
     VeldDesignSection* design_section();  // null for objects outside any design
     VeldDesign* design();
@@ -96,11 +97,13 @@ protected:
         flag_noted = 2,        // the section keeps notes on some of its values
         flag_managed = 4,      // managers are attached
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
+        flag_annexed = 16,     // its record takes several objects
     };
 
 private:
     friend class VeldAggregate;
     friend class VeldNotes;
+    friend class VeldAnnexes;
     static constexpr std::uint64_t large_number = (std::uint64_t{1} << 48) - 1;  // too large for here: noted
     std::uint64_t noted_number() const noexcept;
 

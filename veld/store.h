@@ -1,6 +1,7 @@
 // The memory of a design section, and what is remembered beside its objects. Internal.
 #pragma once
 
+#include <veld/annex.h>
 #include <veld/design.h>
 
 #include <map>
@@ -129,6 +130,7 @@ public:
 
     VeldChunk* first_chunk() const { return m_first; }
     VeldNotes& notes() { return m_notes; }
+    VeldAnnexes& annexes() { return m_annexes; }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -153,6 +155,7 @@ private:
     char* m_region_end = nullptr;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
+    VeldAnnexes m_annexes;
     std::unordered_map<const char*, const char*> m_forms;
 };
 
@@ -214,6 +217,7 @@ const char* veld_blank(VeldObject* object, const VeldField& field, void* slot);
 // be written so anyway.
 void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length);
 
+std::size_t veld_slot_size(VeldKind kind);
 bool veld_is_zero(VeldKind kind, const void* slot);  // false for what is no number
 
 std::string veld_lower(std::string text);

@@ -1,6 +1,8 @@
 // What the text of a value means, and how it is written again.
 #include <meklib/expressions.h>
 #include <meklib/geometry.h>
+#include <meklib/representation.h>
+#include <meklib/tolerances.h>
 #include <meklib/topology.h>
 #include "exchange.h"
 
@@ -225,6 +227,43 @@ TEST_F(Exchange, CombinationsWithoutAClass) {
     ASSERT_EQ(messages.size(), 1u);
     EXPECT_NE(messages[0].text.find("representation_item"), std::string::npos) << messages[0].text;
     EXPECT_EQ(write()[1], "CIRCLE($,$,1.)");
+}
+
+// No class holds them all, but each is there as an object of its own class.
+TEST_F(Exchange, PartsWithoutAPlaceAreReachedByCasts) {
+    const char* const record =
+        "(GEOMETRIC_TOLERANCE('t','',#2,$)NO_SUCH(1)SURFACE_PROFILE_TOLERANCE()"
+        "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#2))";
+    read(file(std::string("#1=") + record +
+              ";\n#2=LENGTH_MEASURE_WITH_UNIT(LENGTH_MEASURE(0.1),$);\n#3=LENGTH_MEASURE_WITH_UNIT($,$);"
+              "\n#4=DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',#1,$,$);"));
+    auto* tolerance = object<mek_surface_profile_tolerance>(1);
+    auto* unequal = veld_cast<mek_unequally_disposed_geometric_tolerance>(tolerance);
+    ASSERT_NE(unequal, nullptr);
+    EXPECT_EQ(veld_cast<mek_surface_profile_tolerance>(unequal), tolerance);
+    EXPECT_STREQ(unequal->name(), "t");
+    EXPECT_EQ(unequal->displacement(), tolerance->magnitude());
+    unsigned found = 0;
+    for (auto* each : veld_instances<mek_geometric_tolerance>(design)) found += each != nullptr;
+    EXPECT_EQ(found, 1u);
+    for (auto* each : veld_instances<mek_unequally_disposed_geometric_tolerance>(design)) found += each == unequal;
+    EXPECT_EQ(found, 2u);
+    look_at_everything(design);
+    EXPECT_EQ(write()[1], record);
+
+    // Both are one record, whichever is changed or referred to.
+    unequal->displacement(object<mek_length_measure_with_unit>(3));
+    unequal->name("u");
+    tolerance->description("d");
+    unequal->p21_id(7);
+    design->findObject(4)->putObject(unequal, "definition", 0);
+    auto written = write();
+    EXPECT_EQ(written[7],
+              "(GEOMETRIC_TOLERANCE('u','d',#2,$)NO_SUCH(1)SURFACE_PROFILE_TOLERANCE()"
+              "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#3))");
+    veld_delete(unequal);
+    EXPECT_EQ(design->findObject(7), nullptr);
+    EXPECT_EQ(write().size(), 4u);
 }
 
 TEST_F(Exchange, ASelectHoldsTheNearestMember) {

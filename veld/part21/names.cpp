@@ -85,15 +85,8 @@ VeldType* Names::entity(const std::string& keyword) const {
     return nullptr;
 }
 
-VeldType* Names::combination(std::vector<VeldType*> entities) {
-    // Real records combine some ten entities, in some ten ways a file.
-    constexpr std::size_t most_entities = 100, most_searches = 1000;
-    if (entities.size() > most_entities) return nullptr;
-    // The class must not depend on the order of the parts, nor on that in which a system registers types.
-    std::sort(entities.begin(), entities.end());
-    auto [known, added] = m_combinations.emplace(entities, nullptr);
-    if (!added) return known->second;
-    std::sort(entities.begin(), entities.end(), [](auto* a, auto* b) { return std::strcmp(a->name(), b->name()) < 0; });
+// Those of which no other one is a subtype.
+static std::vector<VeldType*> leaves_of(const std::vector<VeldType*>& entities) {
     std::vector<VeldType*> leaves;
     for (VeldType* type : entities) {
         auto below = [type](const VeldType* other) { return other != type && other->is_a(type); };
@@ -101,7 +94,32 @@ VeldType* Names::combination(std::vector<VeldType*> entities) {
             std::find(leaves.begin(), leaves.end(), type) == leaves.end())
             leaves.push_back(type);
     }
-    if (leaves.size() == 1) return known->second = leaves.front();
+    return leaves;
+}
+
+const std::vector<VeldType*>& Names::combination(std::vector<VeldType*> entities) {
+    // Real records combine some ten entities.
+    constexpr std::size_t most_entities = 100;
+    static const std::vector<VeldType*> none;
+    if (entities.size() > most_entities) return none;
+    // The classes must not depend on the order of the parts, nor on that in which a system registers types.
+    std::sort(entities.begin(), entities.end());
+    auto [known, added] = m_combinations.emplace(entities, none);
+    if (!added) return known->second;
+    std::sort(entities.begin(), entities.end(), [](auto* a, auto* b) { return std::strcmp(a->name(), b->name()) < 0; });
+    if (VeldType* type = class_for(entities)) {
+        entities.erase(
+            std::remove_if(entities.begin(), entities.end(), [type](auto* held) { return type->is_a(held); }),
+            entities.end());
+        known->second = leaves_of(entities);
+        known->second.insert(known->second.begin(), type);
+    }
+    return known->second;
+}
+
+VeldType* Names::class_for(const std::vector<VeldType*>& entities) {
+    std::vector<VeldType*> leaves = leaves_of(entities);
+    if (leaves.size() == 1) return leaves.front();
     for (VeldDesign* schema : m_schemas)
         for (VeldType* type : schema->state().complexes) {
             auto is_leaf = [&leaves](VeldTypePtr* super) {
@@ -109,9 +127,10 @@ VeldType* Names::combination(std::vector<VeldType*> entities) {
             };
             if (type->supers().size() == leaves.size() &&
                 std::all_of(type->supers().begin(), type->supers().end(), is_leaf))
-                return known->second = type;
+                return type;
         }
-    return known->second = m_searches++ < most_searches ? best_fit(entities) : nullptr;
+    constexpr std::size_t most_searches = 1000;  // real files combine them in some ten ways
+    return m_searches++ < most_searches ? best_fit(entities) : nullptr;
 }
 
 VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {

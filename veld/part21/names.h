@@ -27,9 +27,9 @@ public:
     // The entity that the keyword names, by its own name, its short one or another that some protocol gives it.
     VeldType* entity(const std::string& keyword) const;
 
-    // The class for a combined record with these entities: its own, or the one that holds most of them. Null when
-    // there is none.
-    VeldType* combination(std::vector<VeldType*> entities);
+    // The classes for a combined record with these entities: its own, or the one that holds most of them, with others
+    // for those that it has no place for. None when nothing fits.
+    const std::vector<VeldType*>& combination(std::vector<VeldType*> entities);
 
     // The member for an object: nearest to its class, in as few selects as possible.
     static Path member_for(VeldType* select, const VeldType* of);
@@ -40,11 +40,12 @@ public:
     bool is_declared_on(const char* name, const char* base) const;
 
 private:
+    VeldType* class_for(const std::vector<VeldType*>& entities);
     VeldType* best_fit(const std::vector<VeldType*>& entities) const;
     const char* declared_on(const std::string& name) const;
 
     const std::vector<VeldDesign*>& m_schemas;
-    std::map<std::vector<VeldType*>, VeldType*> m_combinations;
+    std::map<std::vector<VeldType*>, std::vector<VeldType*>> m_combinations;
     std::size_t m_searches = 0;
 };
 

@@ -79,6 +79,7 @@ std::uint64_t Numbering::of(VeldObject* object) {
         m_own_chunks[chunk % most_known_chunks] = chunk;
         return object->p21_id();
     }
+    object = VeldAnnexes::owner_of(object);
     std::uint64_t& number = m_guest_numbers[object];
     if (!number) {
         number = next();

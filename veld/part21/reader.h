@@ -106,6 +106,7 @@ private:
     VeldObject* object_of(Target target) const {
         return reinterpret_cast<VeldObject*>(target.start() + m_classes[target.class_id()]->object);
     }
+    template <class Fits> Target annex_of(Target target, Fits fits);
     unsigned part_for(Shape& shape, Target target);
     const p21::Path& member_for(Shape& shape, Target target);
     VeldUnion* make_selects(const p21::Path& path, VeldUnion*& innermost);
@@ -140,8 +141,8 @@ private:
     std::vector<Span> m_headers;
     std::vector<Record> m_records;
     p21::Targets m_targets;
-    bool m_lacks_numbers = false;  // some records have none of their own
-    p21::Target m_zero;  // of the record #0, which gets another number
+    bool m_lacks_numbers = false;               // some records have none of their own
+    p21::Target m_zero;                         // of the record #0, which gets another number
     std::vector<std::uint64_t> m_kept_numbers;  // those that kept texts refer to
     std::vector<std::unique_ptr<Class>> m_classes;
     std::vector<unsigned> m_class_ids;  // by type index

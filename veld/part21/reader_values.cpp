@@ -180,23 +180,40 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     std::vector<const VeldType*> met;
     std::vector<std::pair<const VeldType*, Span>> empty;
     auto is_met = [&met](const VeldType* entity) { return std::find(met.begin(), met.end(), entity) != met.end(); };
+    // Values go to the object that has a place for them.
+    char* const start = m_object;
+    auto* object = reinterpret_cast<VeldObject*>(start + of.object);
+    auto* annexes = VeldAnnexes::annexes_of(object);
+    auto turn_to = [&](VeldObject* holder) {
+        m_class = holder == object ? &of : m_classes[class_of(holder->classType().operator->())].get();
+        m_object = reinterpret_cast<char*>(holder) - m_class->object;
+    };
+    auto turn_to_holder = [&](const VeldType* entity) {
+        turn_to(object);
+        if (of.type->is_a(entity)) return true;
+        if (annexes)
+            for (auto& annex : *annexes)
+                if (annex.object->classType()->is_a(entity)) return turn_to(annex.object), true;
+        return false;
+    };
     const char* p = skip(text + 1);
     while (is_letter(*p) || *p == '!') {
         Span keyword{p, name_end(p + 1)};
         const char* values = skip(keyword.end);
         unsigned id = class_of_keyword(keyword);
         const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
-        if (entity && of.type->is_a(entity) && !is_met(entity)) {
+        if (entity && !is_met(entity) && turn_to_holder(entity)) {
+            const std::vector<Field>& fields = m_class->fields;
             std::size_t first = 0, count = 0;
-            for (std::size_t i = 0; i < of.fields.size(); ++i)
-                if (of.fields[i].field->declared_by == entity && !count++) first = i;
+            for (std::size_t i = 0; i < fields.size(); ++i)
+                if (fields[i].field->declared_by == entity && !count++) first = i;
             const char* value = skip(values + 1);
             if (count && *value == ')') {  // another part may mean the same entity and have its values
                 empty.emplace_back(entity, keyword);
                 p = next_part(value + 1);
             } else {
                 met.push_back(entity);
-                p = next_part(read_values(values, of.fields, first, count));
+                p = next_part(read_values(values, fields, first, count));
             }
             continue;
         }
@@ -215,17 +232,22 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     for (auto& [entity, keyword] : empty)
         if (is_met(entity)) others.append(keyword.begin, keyword.end).append("()");
     const VeldType* missing = nullptr;
-    for (const Field& field : of.fields) {
-        const VeldType* entity = field.field->declared_by;
-        if (is_met(entity)) continue;
-        if (!field.untouched) keep_field(field, absent, absent + 1);
-        if (!field.can_be_absent) missing = entity;
-    }
+    auto complete = [&](VeldObject* holder) {
+        turn_to(holder);
+        for (const Field& field : m_class->fields) {
+            const VeldType* entity = field.field->declared_by;
+            if (is_met(entity) || (holder != object && of.type->is_a(entity))) continue;
+            if (!field.untouched) keep_field(field, absent, absent + 1);
+            if (!field.can_be_absent) missing = entity;
+        }
+    };
+    if (annexes)
+        for (auto& annex : *annexes) complete(annex.object);
+    complete(object);
     if (missing)
         m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
     if (others.empty()) return p;
     others += ';';
-    auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
                        of.type->name());
     VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
@@ -420,12 +442,26 @@ unsigned VeldP21Reader::part_for(Shape& shape, Target target) {
     return part;
 }
 
+// The first annex of the object that fits; none when there is none.
+template <class Fits> Target VeldP21Reader::annex_of(Target target, Fits fits) {
+    if (auto* annexes = VeldAnnexes::annexes_of(object_of(target)))
+        for (auto& annex : *annexes) {
+            unsigned id = class_of(annex.object->classType().operator->());
+            Target its(reinterpret_cast<char*>(annex.object) - m_classes[id]->object, id);
+            if (fits(its)) return its;
+        }
+    return {};
+}
+
 bool VeldP21Reader::read_reference(Shape& shape, const char*& p, void*& slot) {
     if (*p != '#') return unexpected(p, "a reference");
     const char* begin = p;
     Target target = target_at(p);
     if (!target) return false;
     unsigned part = part_for(shape, target);
+    if (part == VeldType::absent)
+        if (Target annex = annex_of(target, [&](Target its) { return part_for(shape, its) != VeldType::absent; }))
+            part = part_for(shape, target = annex);
     if (part == VeldType::absent) {
         const VeldType* type = m_classes[target.class_id()]->type;
         if (type != VeldTextRecord::veld_type().raw())
@@ -463,6 +499,9 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
         const char* begin = p;
         Target target = target_at(p);
         if (!target) return false;
+        if (member_for(shape, target).steps.empty())
+            if (Target annex = annex_of(target, [&](Target its) { return !member_for(shape, its).steps.empty(); }))
+                target = annex;
         const Path& path = member_for(shape, target);
         if (path.steps.empty()) {
             const VeldType* type = m_classes[target.class_id()]->type;

@@ -76,7 +76,8 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
         object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
     if (plan.type == VeldTextRecord::veld_type().raw()) {
         m_kept.write(reinterpret_cast<VeldTextRecord*>(start)->record, object, m_number);
-    } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
+    } else if (others || object->is_annexed() ||
+               (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
         write_in_order(start, plan, others ? others->text : ";");
     } else if (plan.combined) {
         m_output.put('(');
@@ -116,9 +117,22 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         std::string opening;
         const Part* part;
         Span text;
+        char* start = nullptr;  // of the object that has the part
+        VeldObject* object = nullptr;
     };
     std::vector<Partial> partials;
-    for (const Part& part : plan.partials) partials.push_back({opening(part, object), &part, {}});
+    for (const Part& part : plan.partials) partials.push_back({opening(part, object), &part, {}, start, object});
+    VeldAnnexes::settle(object);
+    if (auto* annexes = VeldAnnexes::annexes_of(object))
+        for (auto& annex : *annexes) {
+            const Plan& its = m_plans.plan_of(annex.object->classType().operator->());
+            char* its_start = reinterpret_cast<char*>(annex.object) - its.object;
+            for (const Part& part : its.partials) {
+                auto is_same = [&part](const Partial& other) { return other.part->entity == part.entity; };
+                if (std::none_of(partials.begin(), partials.end(), is_same))
+                    partials.push_back({opening(part, annex.object), &part, {}, its_start, annex.object});
+            }
+        }
     const Bounds bounds(others + std::strlen(others));
     for (const char* text = others; *text != ';';) {
         const char* after_name = name_end(text + 1);
@@ -131,7 +145,7 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
     m_output.put('(');
     for (const Partial& partial : partials) {
         if (partial.part)
-            write_part(start, object, *partial.part);
+            write_part(partial.start, partial.object, *partial.part);
         else
             m_kept.write(partial.text, object, m_number);
     }
