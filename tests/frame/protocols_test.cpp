@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 #include <meklib/meklib.h>
-#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
 #include <iterator>
 
+#include "../temporary_path.h"
 #include "messages.h"
 
 namespace {
@@ -156,7 +156,7 @@ TEST_F(Protocols, AreNamedInFiles) {
         {meklib_schema_ap203, "FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"},
     };
     design->pnewInstance(meklib_schema()->findDomain("representation_item"), 0);
-    const std::string path = testing::TempDir() + "protocols_test-" + std::to_string(getpid()) + ".stp";
+    const std::string path = temporary_path("protocols_test").string();
     for (auto& c : cases) {
         meklib_put_schema(design, c.protocol);
         ASSERT_TRUE(VeldP21Writer::write(design, path.c_str()));

@@ -3,11 +3,12 @@
 #include "guide.inc"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+
+#include "../temporary_path.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ protected:
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
-    std::string path = testing::TempDir() + "guide-" + std::to_string(getpid()) + ".stp";
+    std::string path = temporary_path("guide").string();
     VeldDesign* design = nullptr;
 };
 

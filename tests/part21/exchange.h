@@ -1,12 +1,11 @@
 // Reads and writes small exchange files for the tests.
 #pragma once
 
+#include "../temporary_path.h"
 #include "look.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <map>
 #include <string>
 #include <vector>
@@ -20,9 +19,7 @@ class Exchange : public ::testing::Test {
 protected:
     static void SetUpTestSuite() { meklib_init(); }
     void SetUp() override {
-        folder =
-            std::filesystem::temp_directory_path() /
-            ("part21-" + std::to_string(getpid()) + ::testing::UnitTest::GetInstance()->current_test_info()->name());
+        folder = temporary_path("part21");
         std::filesystem::create_directory(folder);
         veld_on_message([this](const VeldMessage& message) {
             messages.push_back({message.text, message.line, message.instance});
@@ -57,7 +54,7 @@ protected:
 
     // What the writer makes of the design; its records by number, the header's one after the other under 0.
     std::map<std::uint64_t, std::string> write() {
-        std::string path = folder / "written.stp", text;
+        std::string path = (folder / "written.stp").string(), text;
         EXPECT_TRUE(VeldP21Writer::write(design, path.c_str(), &report));
         std::map<std::uint64_t, std::string> records;
         std::FILE* written = std::fopen(path.c_str(), "rb");

@@ -1,12 +1,14 @@
 // What happens to the file that was there, and to others.
 #include "exchange.h"
 
+#if !defined(_WIN32)
 #include <fcntl.h>
 #include <grp.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#endif
 
 #include <algorithm>
 #include <csignal>
@@ -17,7 +19,7 @@ class Saving : public Exchange {
 protected:
     void SetUp() override {
         Exchange::SetUp();
-        path = folder / "part.stp";
+        path = (folder / "part.stp").string();
         std::string records;
         for (int i = 1; i < 1000; ++i) records += "#" + std::to_string(i) + "=CARTESIAN_POINT('',(1.,2.,3.));\n";
         read(file(records));
@@ -30,10 +32,11 @@ protected:
     }
     std::vector<std::string> names() const {
         std::vector<std::string> found;
-        for (auto& entry : std::filesystem::directory_iterator(folder)) found.push_back(entry.path().filename());
+        for (auto& entry : std::filesystem::directory_iterator(folder)) found.push_back(entry.path().filename().string());
         std::sort(found.begin(), found.end());
         return found;
     }
+#if !defined(_WIN32)
     // In a process of its own, whose status it answers.
     template <class Prepare> int write_elsewhere(Prepare prepare) {
         pid_t child = fork();
@@ -45,10 +48,27 @@ protected:
         waitpid(child, &status, 0);
         return status;
     }
+#endif
 
     std::string path, whole;
 };
 
+TEST_F(Saving, WhatCanNotBeWritten) {
+    std::ofstream(path) << "old";
+    for (auto& name : {folder / "none" / "part.stp", folder, std::filesystem::path()})
+        EXPECT_FALSE(VeldP21Writer::write(design, name.string().c_str()));
+#if defined(_WIN32)
+    std::ifstream reader(path);  // a file in use can't be replaced there
+    EXPECT_FALSE(VeldP21Writer::write(design, path.c_str()));
+    reader.close();
+#endif
+    EXPECT_EQ(text(path), "old");
+    EXPECT_TRUE(VeldP21Writer::write(design, path.c_str()));
+    EXPECT_EQ(text(path), whole);
+    EXPECT_EQ(names().size(), 1u);
+}
+
+#if !defined(_WIN32)
 TEST_F(Saving, AFailureLeavesTheFileThatWasThere) {
     const std::string link = folder / "link.stp";
     std::ofstream(path) << "old";
@@ -66,8 +86,6 @@ TEST_F(Saving, AFailureLeavesTheFileThatWasThere) {
     EXPECT_FALSE(written);
     EXPECT_EQ(report.errors, 1u);
     EXPECT_EQ(text(path), "old");
-    EXPECT_FALSE(VeldP21Writer::write(design, (folder / "none" / "part.stp").c_str()));
-    EXPECT_FALSE(VeldP21Writer::write(design, folder.c_str()));
 
     EXPECT_TRUE(VeldP21Writer::write(design, link.c_str(), &report));
     EXPECT_EQ(text(path), whole);
@@ -81,7 +99,6 @@ TEST_F(Saving, AFailureLeavesTheFileThatWasThere) {
     std::filesystem::create_symlink("circle", folder / "circle");
     EXPECT_FALSE(VeldP21Writer::write(design, (folder / "circle").c_str()));
     EXPECT_TRUE(VeldP21Writer::write(design, (folder / std::string(255, 'x')).c_str()));
-    EXPECT_FALSE(VeldP21Writer::write(design, ""));
 }
 
 TEST_F(Saving, AbandonedTextsGoAndOthersStay) {
@@ -152,3 +169,4 @@ TEST_F(Saving, FilesOfOthers) {
     ASSERT_EQ(stat(path.c_str(), &now), 0);
     EXPECT_TRUE(now.st_uid == nobody && now.st_gid == nobody && (now.st_mode & 0777) == 0600);
 }
+#endif

@@ -1,8 +1,8 @@
 // What the schema compiler says about sources that make no sense.
+#include "../temporary_path.h"
 #include "model.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -20,8 +20,7 @@ struct Fault {
 class Faults : public testing::TestWithParam<Fault> {};
 
 TEST_P(Faults, AreReportedWithTheirLine) {
-    fs::path folder = fs::path(testing::TempDir()) / ("faulty_schema-" + std::to_string(getpid()));
-    fs::remove_all(folder);
+    fs::path folder = temporary_path("faulty_schema");
     fs::create_directories(folder / "geometry");
     fs::create_directories(folder / "complex");
     std::ofstream(folder / "geometry" / "points.exp")
@@ -84,12 +83,14 @@ INSTANTIATE_TEST_SUITE_P(
         Fault{"complex/combinations.txt", "item point\n", "1: error: expected '&' before 'point'"}));
 
 TEST(Compiler, RemovesOnlyWhatItWrote) {
-    fs::path folder = fs::path(testing::TempDir()) / ("compiled_schema-" + std::to_string(getpid()));
-    fs::remove_all(folder);
+    fs::path folder = temporary_path("compiled_schema");
     fs::create_directories(folder / "source");
     std::ofstream(folder / "source" / "letters.txt") << "mine";
     auto compile = [&](const char* batches) {
         std::string command = "\"" COMPILER "\" \"" SCHEMA "\" \"" + folder.string() + "\" " + batches;
+#if defined(_WIN32)
+        command = '"' + command + '"';  // its shell takes a pair away
+#endif
         return std::system(command.c_str());
     };
     ASSERT_EQ(compile("3"), 0);
