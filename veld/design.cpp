@@ -344,7 +344,12 @@ const VeldOIDPrefix* VeldDesignIndex::addPrefix(const VeldOIDPrefix* prefix) {
 
 VeldDesign* VeldInterface::newDesign(const char* name, void*) {
     auto* design = new VeldDesign(name);
-    designs().add(design);
+    try {
+        designs().add(design);
+    } catch (const std::bad_alloc&) {
+        design->release();
+        throw;
+    }
     return design;
 }
 

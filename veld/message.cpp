@@ -1,13 +1,18 @@
 #include <veld/message.h>
 
+#include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
+#include <memory>
+#include <new>
 #include <string>
 
 namespace {
 
-std::function<void(const VeldMessage&)>& handler() {
-    static auto* installed = new std::function<void(const VeldMessage&)>();
+using Handler = std::function<void(const VeldMessage&)>;
+
+std::shared_ptr<Handler>& handler() {
+    static auto* installed = new std::shared_ptr<Handler>();
     return *installed;
 }
 
@@ -28,16 +33,22 @@ VeldErrorEntry entries[] = {{veld_error_design_not_found, "There is no design \"
 
 }  // namespace
 
-void veld_on_message(std::function<void(const VeldMessage&)> installed) { handler() = std::move(installed); }
+void veld_on_message(Handler installed) {
+    handler() = installed ? std::make_shared<Handler>(std::move(installed)) : nullptr;
+}
 
+// Takes no memory, for that may be what the message is about.
 void veld_send(const VeldMessage& message) {
-    if (auto current = handler()) return current(message);  // a copy: it may install another
+    try {
+        if (auto current = handler()) return (*current)(message);  // a copy: it may install another
+    } catch (const std::bad_alloc&) {                              // the handler's; at least it is said
+    }
     static const char* const severities[] = {"note", "warning", "error"};
-    std::string place;
-    if (message.file) place = message.file;
-    if (message.line) place += ":" + std::to_string(message.line);
-    if (message.instance) place += (place.empty() ? "#" : ": #") + std::to_string(message.instance);
-    std::fprintf(stderr, "%s%s%s: %s\n", place.c_str(), place.empty() ? "" : ": ",
+    char line[24] = "", instance[24] = "";
+    if (message.line) std::snprintf(line, sizeof line, ":%" PRIu64, message.line);
+    if (message.instance) std::snprintf(instance, sizeof instance, "#%" PRIu64 ": ", message.instance);
+    const char* file = message.file ? message.file : "";
+    std::fprintf(stderr, "%s%s%s%s%s: %s\n", file, line, *file || *line ? ": " : "", instance,
                  severities[static_cast<int>(message.severity)], message.text);
 }
 

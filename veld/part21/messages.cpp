@@ -1,6 +1,7 @@
 #include <veld/part21/messages.h>
 
 #include <algorithm>
+#include <cinttypes>
 #include <cstdio>
 
 namespace p21 {
@@ -8,8 +9,10 @@ namespace p21 {
 Messages::~Messages() {
     for (auto& [format, kind] : m_kinds) {
         if (kind.count <= shown) continue;
-        std::string text = "And " + std::to_string(kind.count - shown) + " more of this kind, the last: " + kind.last;
-        veld_send({kind.severity, text.c_str(), m_file, 0, 0});
+        char text[600];
+        std::snprintf(text, sizeof text, "And %" PRIu64 " more of this kind, the last: %s", kind.count - shown,
+                      kind.last.c_str());
+        veld_send({kind.severity, text, m_file, 0, 0});
     }
 }
 

@@ -12,19 +12,34 @@ using namespace p21;
 
 unsigned (*VeldP21Parser::set_schemas_fn)(VeldDesign* design, ListOfString* names) = nullptr;
 
-VeldDesign* VeldP21Parser::read(const char* path, VeldP21Report* report) {
-    errno = 0;
-    Contents file(path);
-    const char* reason = errno ? std::strerror(errno) : "there is not enough memory";
-    if (file.is_open()) return read(file.text().begin, file.text().size(), path, report);
+// What `read` answers, or null and a message when there is not enough memory.
+template <class Read> static VeldDesign* within_memory(const char* name, VeldP21Report* report, Read read) {
     VeldP21Report own;
-    Messages(path, report ? * report = {} : own).error(0, nullptr, "The file can not be read: %s.", reason);
-    return nullptr;
+    VeldP21Report& result = report ? * report = {} : own;
+    try {
+        return read(result);
+    } catch (const std::bad_alloc&) {
+        ++result.errors;
+        veld_send({VeldSeverity::error, "There is not enough memory to read the file.", name, 0, 0});
+        return nullptr;
+    }
+}
+
+VeldDesign* VeldP21Parser::read(const char* path, VeldP21Report* report) {
+    return within_memory(path, report, [path](VeldP21Report& result) -> VeldDesign* {
+        errno = 0;
+        Contents file(path);
+        const char* reason = errno ? std::strerror(errno) : "there is not enough memory";
+        if (file.is_open()) return VeldP21Reader(file.text(), path, result).read();
+        Messages(path, result).error(0, nullptr, "The file can not be read: %s.", reason);
+        return nullptr;
+    });
 }
 
 VeldDesign* VeldP21Parser::read(const char* data, std::size_t size, const char* name, VeldP21Report* report) {
-    VeldP21Report own;
-    return VeldP21Reader({data, data + size}, name, report ? *report = {} : own).read();
+    return within_memory(name, report, [data, size, name](VeldP21Report& result) {
+        return VeldP21Reader({data, data + size}, name, result).read();
+    });
 }
 
 VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report)
@@ -65,9 +80,8 @@ VeldDesign* VeldP21Reader::read() {
         m_messages.report().records = m_records.size();
         return m_design;
     } catch (const std::bad_alloc&) {
-        m_messages.error(m_number, nullptr, "There is not enough memory to read the file.");
         VELD.closeDesign(m_design);
-        return nullptr;
+        throw;
     }
 }
 

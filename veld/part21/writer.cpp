@@ -12,23 +12,23 @@ int VeldP21Writer::use_short_names = 0;
 bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* report) {
     VeldP21Report own;
     VeldP21Report& result = report ? * report = {} : own;
-    std::string problem = "there is no design";
-    if (design) {
-        try {
-            Output output(path);
-            if (output.problem().empty() && !VeldP21Emitter(design, path, output, result).write())
-                problem = "there is no schema to write it by; initialise the library that has one first";
-            else if (output.complete())
-                return true;
-            else
-                problem = output.problem();
-        } catch (const std::bad_alloc&) {
-            problem = "there is not enough memory";
-        }
+    auto fail = [path, &result](const char* text) {
+        result.lossy = true;
+        ++result.errors;
+        veld_send({VeldSeverity::error, text, path, 0, 0});
+        return false;
+    };
+    if (!design) return fail("The file was not written: there is no design.");
+    try {
+        Output output(path);
+        if (output.problem().empty() && !VeldP21Emitter(design, path, output, result).write())
+            return fail(
+                "The file was not written: there is no schema to write it by; initialise the library that has "
+                "one first.");
+        return output.complete() || fail(("The file was not written: " + output.problem() + ".").c_str());
+    } catch (const std::bad_alloc&) {
+        return fail("The file was not written: there is not enough memory.");
     }
-    result.lossy = true;
-    Messages(path, result).error(0, nullptr, "The file was not written: %s.", problem.c_str());
-    return false;
 }
 
 bool VeldP21Emitter::write() {

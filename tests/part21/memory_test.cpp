@@ -1,0 +1,72 @@
+// What happens when the system gives no more memory.
+#include "exchange.h"
+
+#include <cstdlib>
+#include <limits>
+#include <new>
+
+namespace {
+
+constexpr int all = std::numeric_limits<int>::max();
+
+// Requests that are still granted, and those that are refused after them.
+thread_local int granted = all, refused = 0;
+
+struct Shortage {
+    Shortage(int grants, int refusals) { granted = grants, refused = refusals; }
+    ~Shortage() { granted = all; }
+};
+
+}  // namespace
+
+void* operator new(std::size_t size) {
+    if (granted != all && --granted < 0 && refused > 0) {
+        --refused;
+        throw std::bad_alloc();
+    }
+    if (void* memory = std::malloc(size ? size : 1)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+TEST_F(Exchange, MissingMemoryEndsInAMessage) {
+    const std::string text = file(
+        "#1=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.));\n#2=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.),#1);\n"
+        "#3=NO_SUCH('a',#2);\n#4=GEOMETRIC_SET('',(#5,#6));\n#5=CARTESIAN_POINT('',(1.));\n#5=DIRECTION('a'");
+    const std::string path = folder / "part.stp";
+    int messages = 0;
+    veld_on_message([&messages](const VeldMessage& message) { messages += message.severity == VeldSeverity::error; });
+    design = VeldP21Parser::read(text.data(), text.size(), "test.stp");
+    const int usual = messages;
+    // One request is refused, or all from there on.
+    for (int refusals : {1, all}) {
+        bool enough = false;
+        for (int grants = 0; !enough; ++grants) {
+            messages = 0;
+            VeldDesign* read;
+            {
+                Shortage shortage(grants, refusals);
+                read = VeldP21Parser::read(text.data(), text.size(), "test.stp");
+                enough = granted >= 0;
+            }
+            ASSERT_GE(messages, read ? usual : 1) << grants;
+            ASSERT_TRUE(read || !enough);
+            VELD.closeDesign(read);
+        }
+        enough = false;
+        for (int grants = 0; !enough; ++grants) {
+            messages = 0;
+            std::filesystem::remove(path);
+            bool written;
+            {
+                Shortage shortage(grants, refusals);
+                written = VeldP21Writer::write(design, path.c_str(), &report);
+                enough = granted >= 0;
+            }
+            ASSERT_TRUE(written ? !report.lossy : messages > 0 && report.lossy) << grants;
+            ASSERT_TRUE(written || !enough);
+            ASSERT_EQ(std::filesystem::is_empty(folder), !written);
+        }
+    }
+}
