@@ -76,6 +76,7 @@ void meklib_add_ap_rename(MeklibSchemaType protocol, VeldDesign* schema, const c
         aliases->put(name_key("WRITE", protocol, entity).c_str(), write_name);
     }
     if (short_name) {
+        domain->add_short_name(short_name);
         aliases->put(short_name, entity);
         aliases->put(name_key("SHORT", protocol, entity).c_str(), short_name);
     }

@@ -3,6 +3,7 @@
 #include <veld/schema_class.h>
 #include <veld/text.h>
 
+#include <algorithm>
 #include <unordered_map>
 
 VeldAttribute::VeldAttribute() noexcept = default;
@@ -20,6 +21,17 @@ VeldDomain* VeldAttribute::domain() {
 
 VeldDomain::VeldDomain() noexcept = default;
 VeldDomain::VeldDomain(VeldType* type) : m_name(const_cast<char*>(type->name())), m_type(type) {}
+
+void VeldDomain::add_short_name(const char* name) {
+    if (!m_other_short_names) m_other_short_names = new (design_section(), nullptr) ListOfString;
+    if (m_other_short_names) m_other_short_names->add(name);
+}
+
+bool VeldDomain::has_short_name(const char* name) const {
+    auto is_it = [name](const char* known) { return known && veld_strcasecmp(known, name) == 0; };
+    return is_it(m_short_name) ||
+           (m_other_short_names && std::any_of(m_other_short_names->begin(), m_other_short_names->end(), is_it));
+}
 
 ListOfVeldAttribute* VeldDomain::typeAttributes() {
     if (m_record) return m_record;

@@ -42,6 +42,9 @@ public:
     // The name under which exchange files may abbreviate this one; null when it has none.
     const char* short_name() const { return m_short_name; }
     void short_name(const char* name) { veld_update_prim(this, &m_short_name, name); }
+    // That of another name that some protocol has for the entity.
+    void add_short_name(const char* name);
+    bool has_short_name(const char* name) const;
 
     ListOfVeldDomain* supers() const { return m_supers; }
     ListOfVeldAttribute* attributes() const { return m_attributes; }
@@ -67,6 +70,7 @@ private:
     friend struct VeldBuiltinTypes;
     char* m_name = nullptr;
     char* m_short_name = nullptr;
+    ListOfString* m_other_short_names = nullptr;
     ListOfVeldDomain* m_supers = nullptr;
     ListOfVeldAttribute* m_attributes = nullptr;
     ListOfVeldAttribute* m_record = nullptr;

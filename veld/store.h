@@ -50,8 +50,8 @@ public:
         text,      // what a file held instead of a value
         pending,   // the marker in the slot stands for the object of this number
         partials,  // partial records for which the object has no part (slot: null)
-        keyword,   // the name under which a file held the record, and a bit for each value that it had no place for
-                   // (slot: null + 1)
+        keyword,   // the names under which a file held the record or its parts, with blanks between them, and a bit for
+                   // each value that it had no place for (slot: null + 1)
         number,    // an object's number, when it is too large for the object (slot: null + 2)
     };
     struct Note {

@@ -83,7 +83,8 @@ private:
     const char* read_field(const Field& field, const char* p);
     const char* read_combined(const char* p, Class& of);
     const char* read_by_hook(const char* p, Class& of, Span keyword);
-    void keep_keyword(const Class& of, Span keyword, std::uint64_t left_out);
+    bool is_usual(const Class& of, VeldObject* object, const std::string& keyword) const;
+    void keep_keywords(VeldObject* object, std::string keywords, std::uint64_t left_out);
     void keep_field(const Field& field, const char* begin, const char* end);
 
     // Each leaves false, with a message where one is due, when the text at p is no such value.

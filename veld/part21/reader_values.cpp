@@ -176,7 +176,7 @@ void VeldP21Reader::keep_field(const Field& field, const char* begin, const char
 
 // Each part holds the values that its entity declares. Returns what follows the record.
 const char* VeldP21Reader::read_combined(const char* text, Class& of) {
-    std::string others;
+    std::string others, keywords;
     std::vector<const VeldType*> met;
     std::vector<std::pair<const VeldType*, Span>> empty;
     auto is_met = [&met](const VeldType* entity) { return std::find(met.begin(), met.end(), entity) != met.end(); };
@@ -213,6 +213,9 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
                 p = next_part(value + 1);
             } else {
                 met.push_back(entity);
+                if (m_classes[id]->hooked)
+                    if (std::string name(keyword.begin, keyword.end); !is_usual(*m_classes[id], object, name))
+                        keywords += (keywords.empty() ? "" : " ") + name;
                 p = next_part(read_values(values, fields, first, count));
             }
             continue;
@@ -246,6 +249,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     complete(object);
     if (missing)
         m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
+    keep_keywords(object, std::move(keywords), 0);
     if (others.empty()) return p;
     others += ';';
     m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
@@ -280,20 +284,24 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
     } else {
         p = read_values(p, of.fields, 0, of.fields.size());
     }
-    keep_keyword(of, keyword, left_out);
+    if (!is_usual(of, object, name)) keep_keywords(object, std::move(name), left_out);
     return p;
 }
 
 // Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway.
-void VeldP21Reader::keep_keyword(const Class& of, Span keyword, std::uint64_t left_out) {
-    auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
-    std::string name(keyword.begin, keyword.end);
-    auto same = [&name](const char* other) { return other && veld_strcasecmp(name.c_str(), other) == 0; };
+bool VeldP21Reader::is_usual(const Class& of, VeldObject* object, const std::string& keyword) const {
+    if (!of.hooked) return true;
     const char* written = of.domain->p21_write_name ? of.domain->p21_write_name(of.domain, object) : nullptr;
-    if (same(of.domain->short_name()) || same(written ? written : of.type->name())) return;
-    veld_strtoupper(name.data());
-    VeldNotes::of(object).put(object, VeldNotes::keyword_slot(),
-                              {VeldNotes::Kind::keyword, made(m_store->text(name.data(), name.size())), left_out});
+    return of.domain->has_short_name(keyword.c_str()) ||
+           veld_strcasecmp(written ? written : of.type->name(), keyword.c_str()) == 0;
+}
+
+void VeldP21Reader::keep_keywords(VeldObject* object, std::string keywords, std::uint64_t left_out) {
+    if (keywords.empty()) return;
+    veld_strtoupper(keywords.data());
+    VeldNotes::of(object).put(
+        object, VeldNotes::keyword_slot(),
+        {VeldNotes::Kind::keyword, made(m_store->text(keywords.data(), keywords.size())), left_out});
 }
 
 bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {

@@ -4,6 +4,7 @@
 #include <veld/part21/text_record.h>
 
 #include <algorithm>
+#include <sstream>
 
 using namespace p21;
 
@@ -88,14 +89,24 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
     }
 }
 
+// The name that the file had for the entity's part of the record, if it is another than usual and still of use.
+std::string VeldP21Emitter::kept_keyword(VeldObject* object, const VeldType* entity) const {
+    bool of_use = m_same_protocol && VeldDesignSection::of(object) == m_section;
+    const VeldNotes::Note* note =
+        of_use && object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::keyword_slot()) : nullptr;
+    std::istringstream keywords(note ? note->text : "");
+    for (std::string keyword; keywords >> keyword;)
+        if (m_names.entity(keyword) == entity) return keyword;
+    return {};
+}
+
 // The record under the name that the file had for it, as long as the values that have no place there are empty.
 bool VeldP21Emitter::write_as_read(char* start, const Plan& plan) {
     auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
-    if (!m_same_protocol || VeldP21Writer::use_short_names || VeldDesignSection::of(object) != m_section) return false;
-    const VeldNotes::Note* note = VeldNotes::of(object).find(object, VeldNotes::keyword_slot());
-    if (!note) return false;
-    Part part{plan.whole.entity, std::string(note->text) + '(', false, {}};
-    std::uint64_t left_out = note->number;
+    std::string keyword = kept_keyword(object, plan.whole.entity);
+    if (keyword.empty() || VeldP21Writer::use_short_names) return false;
+    Part part{plan.whole.entity, keyword + '(', false, {}};
+    std::uint64_t left_out = VeldNotes::of(object).find(object, VeldNotes::keyword_slot())->number;
     for (const Field& field : plan.whole.fields) {
         char* slot = start + field.offset;
         if (!(left_out & 1))
@@ -121,7 +132,11 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         VeldObject* object = nullptr;
     };
     std::vector<Partial> partials;
-    for (const Part& part : plan.partials) partials.push_back({opening(part, object), &part, {}, start, object});
+    for (const Part& part : plan.partials) {
+        // Two parts may mean the same entity, so here a name is kept even where others are short.
+        std::string keyword = kept_keyword(object, part.entity);
+        partials.push_back({keyword.empty() ? opening(part, object) : keyword + '(', &part, {}, start, object});
+    }
     VeldAnnexes::settle(object);
     if (auto* annexes = VeldAnnexes::annexes_of(object))
         for (auto& annex : *annexes) {
@@ -144,10 +159,12 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
                      [](const Partial& a, const Partial& b) { return a.opening < b.opening; });
     m_output.put('(');
     for (const Partial& partial : partials) {
-        if (partial.part)
-            write_part(partial.start, partial.object, *partial.part);
-        else
+        if (!partial.part) {
             m_kept.write(partial.text, object, m_number);
+            continue;
+        }
+        m_output.put(partial.opening);
+        write_values(partial.start, partial.object, *partial.part);
     }
     m_output.put(')');
 }

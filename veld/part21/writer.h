@@ -41,9 +41,11 @@ private:
     void write_body(char* start, const Plan& plan);
     bool write_as_read(char* start, const Plan& plan);
     void write_in_order(char* start, const Plan& plan, const char* others);
+    std::string kept_keyword(VeldObject* object, const VeldType* entity) const;
     std::string opening(const Part& part, VeldObject* object);
 
     void write_part(char* start, VeldObject* object, const Part& part);
+    void write_values(char* start, VeldObject* object, const Part& part);
     char* write_usual(Shape& shape, const char* slot, char* out, bool zero_is_value);
     char* write_usual_reference(Shape& shape, void* part, char* out);
     static constexpr std::size_t room_for_usual = 2048;

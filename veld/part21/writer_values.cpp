@@ -25,6 +25,10 @@ void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& par
         m_output.put(opening(part, object));
     else
         m_output.put(part.opening);
+    write_values(start, object, part);
+}
+
+void VeldP21Emitter::write_values(char* start, VeldObject* object, const Part& part) {
     bool noted = object->is_noted();
     char* out = m_output.room(room_for_usual);
     const Field* first = part.fields.data();
