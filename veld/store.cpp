@@ -1,11 +1,8 @@
+#include <veld/pages.h>
 #include <veld/store.h>
 
 #include <atomic>
 #include <cstdlib>
-
-#if !defined(_WIN32)
-#include <sys/mman.h>
-#endif
 
 namespace {
 
@@ -30,37 +27,6 @@ std::atomic<bool>* place_of(const void* address, bool make) {
             std::free(made);
     }
     return &(*leaf)[number & ((1u << half) - 1)];
-}
-
-// Memory from the system, aligned to a chunk.
-void* take_pages(std::size_t size) {
-#if defined(_WIN32)
-    return _aligned_malloc(size, VeldChunk::size);
-#else
-    // Huge pages, where there are any, make filling a large design markedly faster.
-    std::size_t alignment = size > VeldChunk::size ? 2 * VeldChunk::size : VeldChunk::size;
-    std::size_t whole = size + alignment;
-    void* mapped = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (mapped == MAP_FAILED) return nullptr;
-    char* begin = static_cast<char*>(mapped);
-    char* aligned =
-        reinterpret_cast<char*>((reinterpret_cast<std::uintptr_t>(begin) + alignment - 1) & ~(alignment - 1));
-    if (aligned != begin) munmap(begin, static_cast<std::size_t>(aligned - begin));
-    char* end = begin + whole;
-    if (aligned + size != end) munmap(aligned + size, static_cast<std::size_t>(end - aligned) - size);
-#if defined(MADV_HUGEPAGE)
-    if (size > VeldChunk::size) madvise(aligned, size, MADV_HUGEPAGE);
-#endif
-    return aligned;
-#endif
-}
-
-void give_pages(void* base, [[maybe_unused]] std::size_t size) {
-#if defined(_WIN32)
-    _aligned_free(base);
-#else
-    munmap(base, size);
-#endif
 }
 
 // Says that these are chunks; false when there is no memory to note it.
@@ -93,7 +59,7 @@ VeldDesignSection::Store::~Store() {
         do chunk = chunk->next;
         while (chunk && !chunk->region);
         forget_chunks(base, size);
-        give_pages(base, size);
+        veld_give_pages(base, size);
     }
     while (m_blocks) {
         Block* block = m_blocks;
@@ -109,11 +75,11 @@ bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
         // A small design takes one chunk; larger ones take more at a time.
         region = m_region ? m_region * 2 : VeldChunk::size;
         if (region > largest_region) region = largest_region;
-        auto* base = static_cast<char*>(take_pages(region));
+        auto* base = static_cast<char*>(veld_take_pages(region));
         if (!base) return false;
         if (!note_chunks(base, region)) {
             forget_chunks(base, region);
-            give_pages(base, region);
+            veld_give_pages(base, region);
             return false;
         }
         m_region = region;

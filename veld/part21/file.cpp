@@ -1,3 +1,4 @@
+#include <veld/pages.h>
 #include <veld/part21/file.h>
 
 #include <cerrno>
@@ -33,17 +34,21 @@ Contents::Contents(const char* name) {
     std::uintmax_t expected = fs::file_size(path, unknown);
     std::size_t size = 0, room = unknown ? 1 << 16 : static_cast<std::size_t>(expected) + 1;  // to see the end at once
     for (;;) {
-        char* larger = static_cast<char*>(std::realloc(m_bytes.get(), room));
+        char* larger = static_cast<char*>(veld_take(room));
         if (!larger) break;
-        (void)m_bytes.release();
-        m_bytes.reset(larger);
+        if (size) std::memcpy(larger, m_bytes, size);
+        veld_give(m_bytes, m_room);
+        m_bytes = larger;
+        m_room = room;
         size += std::fread(larger + size, 1, room - size, file);
         m_open = size < room && !std::ferror(file);
         if (size < room) break;
         room *= 2;
     }
     std::fclose(file);
-    m_text = {m_bytes.get(), m_bytes.get() + size};
+    m_text = {m_bytes, m_bytes + size};
 }
+
+Contents::~Contents() { veld_give(m_bytes, m_room); }
 
 }  // namespace p21

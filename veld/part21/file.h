@@ -18,17 +18,18 @@ std::filesystem::path path_of(const char* name);
 class Contents {
 public:
     explicit Contents(const char* path);
+    ~Contents();
+    Contents(const Contents&) = delete;
+    Contents& operator=(const Contents&) = delete;
 
     bool is_open() const { return m_open; }
     Span text() const { return m_text; }
 
 private:
-    struct Free {
-        void operator()(char* bytes) const { std::free(bytes); }
-    };
     bool m_open = false;
     Span m_text;
-    std::unique_ptr<char, Free> m_bytes;
+    char* m_bytes = nullptr;
+    std::size_t m_room = 0;
 };
 
 }  // namespace p21

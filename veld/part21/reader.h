@@ -140,7 +140,7 @@ private:
     std::unique_ptr<p21::Names> m_names;
 
     std::vector<Span> m_headers;
-    std::vector<Record> m_records;
+    std::vector<Record, VeldPages<Record>> m_records;
     p21::Targets m_targets;
     bool m_lacks_numbers = false;               // some records have none of their own
     p21::Target m_zero;                         // of the record #0, which gets another number

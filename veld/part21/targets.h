@@ -1,6 +1,8 @@
 // Finds the object that a number in an exchange file stands for.
 #pragma once
 
+#include <veld/pages.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <utility>
@@ -69,7 +71,7 @@ private:
     static bool before(const Entry& a, const Entry& b) { return a.first < b.first; }
 
     std::uint64_t m_first = 0;
-    std::vector<Target> m_table;
+    std::vector<Target, VeldPages<Target>> m_table;
     std::vector<Entry> m_sorted;
 };
 

@@ -1,0 +1,34 @@
+// Memory straight from the system. Internal.
+#pragma once
+
+#include <cstddef>
+#include <new>
+
+// Whole chunks, aligned to their size; null when there is no memory. Where the system has huge pages, much at a time
+// comes in these, which makes filling it markedly faster.
+void* veld_take_pages(std::size_t size) noexcept;
+
+// Also for a part of what was taken, except on Windows.
+void veld_give_pages(void* base, std::size_t size) noexcept;
+
+// From the heap what is little: most of its huge pages would be cleared for nothing.
+constexpr bool veld_is_much(std::size_t size) { return size >= std::size_t{8} << 20; }
+void* veld_take(std::size_t size) noexcept;
+void veld_give(void* place, std::size_t size) noexcept;
+
+// For vectors that are large and short-lived.
+template <class T> struct VeldPages {
+    using value_type = T;
+
+    VeldPages() = default;
+    template <class U> VeldPages(const VeldPages<U>&) noexcept {}
+
+    T* allocate(std::size_t count) {
+        void* place = veld_take(count * sizeof(T));
+        if (!place) throw std::bad_alloc();
+        return static_cast<T*>(place);
+    }
+    void deallocate(T* place, std::size_t count) noexcept { veld_give(place, count * sizeof(T)); }
+};
+template <class T, class U> bool operator==(const VeldPages<T>&, const VeldPages<U>&) { return true; }
+template <class T, class U> bool operator!=(const VeldPages<T>&, const VeldPages<U>&) { return false; }
