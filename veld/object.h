@@ -104,6 +104,7 @@ private:
     friend class VeldAggregate;
     friend class VeldNotes;
     friend class VeldAnnexes;
+    friend class VeldP21Reader;
     static constexpr std::uint64_t large_number = (std::uint64_t{1} << 48) - 1;  // too large for here: noted
     std::uint64_t noted_number() const noexcept;
 

@@ -14,7 +14,7 @@ void* veld_take_pages(std::size_t size) noexcept {
 #if defined(_WIN32)
     return _aligned_malloc(size, VeldChunk::size);
 #else
-    std::size_t alignment = size > VeldChunk::size ? 2 * VeldChunk::size : VeldChunk::size;
+    std::size_t alignment = size > VeldChunk::size ? veld_huge_page : VeldChunk::size;
     std::size_t whole = size + alignment;
     void* mapped = mmap(nullptr, whole, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (mapped == MAP_FAILED) return nullptr;

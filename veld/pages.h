@@ -4,15 +4,22 @@
 #include <cstddef>
 #include <new>
 
-// Whole chunks, aligned to their size; null when there is no memory. Where the system has huge pages, much at a time
-// comes in these, which makes filling it markedly faster.
+// Whole chunks, aligned to their size; null when there is no memory. More than a chunk comes in huge pages where the
+// system has any, which makes filling it markedly faster.
 void* veld_take_pages(std::size_t size) noexcept;
-
-// Also for a part of what was taken, except on Windows.
 void veld_give_pages(void* base, std::size_t size) noexcept;
 
+inline constexpr std::size_t veld_huge_page = std::size_t{2} << 20;
+
+// Whether huge pages taken at once can be given back one by one.
+#if defined(_WIN32)
+inline constexpr bool veld_pages_part = false;
+#else
+inline constexpr bool veld_pages_part = true;
+#endif
+
 // From the heap what is little: most of its huge pages would be cleared for nothing.
-constexpr bool veld_is_much(std::size_t size) { return size >= std::size_t{8} << 20; }
+constexpr bool veld_is_much(std::size_t size) { return size >= std::size_t{1} << 20; }
 void* veld_take(std::size_t size) noexcept;
 void veld_give(void* place, std::size_t size) noexcept;
 

@@ -44,7 +44,7 @@ void forget_chunks(char* base, std::size_t size) {
         if (std::atomic<bool>* place = place_of(base + offset, false)) place->store(false, std::memory_order_release);
 }
 
-constexpr std::size_t largest_region = std::size_t{32} << 20;
+constexpr std::size_t largest_region = std::size_t{8} << 20;
 constexpr std::size_t largest_in_chunk = VeldChunk::size / 8;
 
 char empty_text[] = "";
@@ -75,7 +75,8 @@ bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
         // A small design takes one chunk; larger ones take more at a time.
         region = m_region ? m_region * 2 : VeldChunk::size;
         if (region > largest_region) region = largest_region;
-        auto* base = static_cast<char*>(veld_take_pages(region));
+        char* base = m_spare ? m_spare(region) : nullptr;
+        if (!base) base = static_cast<char*>(veld_take_pages(region));
         if (!base) return false;
         if (!note_chunks(base, region)) {
             forget_chunks(base, region);
@@ -88,10 +89,7 @@ bool VeldDesignSection::Store::next_chunk(std::size_t size) noexcept {
     }
     auto* chunk = reinterpret_cast<VeldChunk*>(m_region_next);
     m_region_next += VeldChunk::size;
-    chunk->region = region;
-    chunk->section = m_section;
-    chunk->next = nullptr;
-    chunk->entries_begin = chunk->entries_end();
+    *chunk = {m_section, nullptr, region, chunk->entries_end(), {}};
     (m_chunk ? m_chunk->next : m_first) = chunk;
     m_chunk = chunk;
     m_next = reinterpret_cast<char*>(chunk + 1);

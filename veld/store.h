@@ -4,6 +4,7 @@
 #include <veld/annex.h>
 #include <veld/design.h>
 
+#include <functional>
 #include <map>
 #include <unordered_map>
 
@@ -20,9 +21,7 @@ struct VeldChunk {
     std::uint32_t* entries_begin;  // the newest entry; the oldest ends the chunk
     std::uint64_t types[8];        // which types have entries, by index modulo 512
 
-    std::uint32_t* entries_end() {
-        return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size);
-    }
+    std::uint32_t* entries_end() { return reinterpret_cast<std::uint32_t*>(reinterpret_cast<char*>(this) + size); }
     static VeldChunk* of(const void* address) {
         return reinterpret_cast<VeldChunk*>(reinterpret_cast<std::uintptr_t>(address) & ~(size - 1));
     }
@@ -128,6 +127,10 @@ public:
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
     const VeldRemnant* remnant(const char* text, std::size_t length) noexcept;
 
+    // Offers memory that would be given back otherwise: pages of at most that size, which it may reduce, or null.
+    using Spare = std::function<char*(std::size_t& size)>;
+    void spare(Spare offer) { m_spare = std::move(offer); }
+
     VeldChunk* first_chunk() const { return m_first; }
     VeldNotes& notes() { return m_notes; }
     VeldAnnexes& annexes() { return m_annexes; }
@@ -153,6 +156,7 @@ private:
     std::size_t m_region = 0;       // size of the last region
     char* m_region_next = nullptr;  // its first unused chunk
     char* m_region_end = nullptr;
+    Spare m_spare;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
     VeldAnnexes m_annexes;

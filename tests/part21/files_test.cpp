@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <fstream>
 #include <limits>
 #include <thread>
 
@@ -322,6 +323,31 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
             EXPECT_EQ(written[count], remains);
         }
     }
+}
+
+// Of a large file, what was read makes room for objects while the rest is still being read.
+TEST_F(Exchange, ALargeFileIsReadLikeItsText) {
+    std::string records;
+    for (int i = 1; i < 100'000; ++i)
+        records += "#" + std::to_string(i) +
+                   (i % 7 ? "=DIRECTION('" + std::string(80, 'a') + "',(1.,2.,3.));\n"
+                          : "=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.));\n");
+    records += "#100000=DIRECTION('a',\n(1.,#5));\n#100001=VERTEX_POINT('',#1);";
+    const std::string text = file(records);
+    read(text);
+    auto expected_messages = messages;
+    auto expected = write();
+    close();
+    messages.clear();
+    const std::string path = folder / "test.stp";
+    std::ofstream(path, std::ios::binary) << text;
+    design = VeldP21Parser::read(path.c_str());
+    ASSERT_EQ(messages.size(), expected_messages.size());
+    for (std::size_t i = 0; i < messages.size(); ++i) {
+        EXPECT_EQ(messages[i].text, expected_messages[i].text);
+        EXPECT_EQ(messages[i].line, expected_messages[i].line);
+    }
+    EXPECT_TRUE(write() == expected);
 }
 
 TEST_F(Exchange, NestingIsLimitedAndSizeIsNot) {

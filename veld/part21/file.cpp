@@ -49,6 +49,21 @@ Contents::Contents(const char* name) {
     m_text = {m_bytes, m_bytes + size};
 }
 
-Contents::~Contents() { veld_give(m_bytes, m_room); }
+Contents::~Contents() {
+    if (m_handed_over)
+        veld_give_pages(m_bytes + m_handed_over, m_room - m_handed_over);
+    else
+        veld_give(m_bytes, m_room);
+}
+
+char* Contents::hand_over(const char* end, std::size_t& size) {
+    if (!veld_pages_part || !veld_is_much(m_room)) return nullptr;
+    char* begin = m_bytes + m_handed_over;
+    std::size_t pages = std::min(size, static_cast<std::size_t>(end - begin)) / veld_huge_page * veld_huge_page;
+    if (!pages) return nullptr;
+    m_handed_over += pages;
+    size = pages;
+    return begin;
+}
 
 }  // namespace p21

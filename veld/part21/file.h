@@ -25,11 +25,15 @@ public:
     bool is_open() const { return m_open; }
     Span text() const { return m_text; }
 
+    // Hands over pages from the beginning of the text, at most that much and nothing after `end`; null for none.
+    char* hand_over(const char* end, std::size_t& size);
+
 private:
     bool m_open = false;
     Span m_text;
     char* m_bytes = nullptr;
     std::size_t m_room = 0;
+    std::size_t m_handed_over = 0;
 };
 
 }  // namespace p21

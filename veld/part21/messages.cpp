@@ -51,18 +51,27 @@ void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* p
         kind.last = (instance ? "#" + std::to_string(instance) + ": " : "") + text;
 }
 
+// Like std::count, but with sums of one byte, of which a processor adds many at once.
+static std::uint64_t count(const char* p, const char* end, char wanted) {
+    std::uint64_t all = 0;
+    while (p != end) {
+        unsigned char some = 0;
+        for (const char* stop = p + std::min<std::ptrdiff_t>(end - p, 255); p != stop; ++p) some += *p == wanted;
+        all += some;
+    }
+    return all;
+}
+
 std::uint64_t Messages::line_of(const char* place) {
     if (place < m_text.begin || place > m_text.end) return m_line;  // in a value that was put together
-    if (place < m_line_start) {
-        m_line_start = m_text.begin;
-        m_line = 1;
-    }
     if (!m_break) {
         // Very old files have lines that end with a carriage return alone.
         bool has_feeds = std::memchr(m_text.begin, '\n', m_text.size()) != nullptr;
         m_break = has_feeds ? '\n' : '\r';
     }
-    m_line += static_cast<std::uint64_t>(std::count(m_line_start, place, m_break));
+    auto [first, last] = std::minmax(m_line_start, place);
+    std::uint64_t lines = count(first, last, m_break);
+    m_line = place == last ? m_line + lines : m_line - lines;
     m_line_start = place;
     return m_line;
 }

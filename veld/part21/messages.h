@@ -26,6 +26,11 @@ public:
     void loss(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
     void warning(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
 
+    // The text before the place is about to go.
+    void forget_before(const char* place) {
+        if (m_line_start < place) line_of(place);
+    }
+
     VeldP21Report& report() { return m_report; }
 
 private:
@@ -43,7 +48,7 @@ private:
     const char* m_file;
     VeldP21Report& m_report;
     Span m_text;
-    const char* m_line_start;  // of the last line that was asked for
+    const char* m_line_start;  // the place whose line was asked for last
     std::uint64_t m_line = 1;
     char m_break = '\0';  // what ends a line
     std::map<const char*, Kind> m_kinds;

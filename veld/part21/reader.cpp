@@ -1,6 +1,5 @@
 #include <veld/part21/reader.h>
 
-#include <veld/part21/file.h>
 #include <veld/part21/numbering.h>
 #include <veld/part21/text.h>
 
@@ -30,7 +29,7 @@ VeldDesign* VeldP21Parser::read(const char* path, VeldP21Report* report) {
         errno = 0;
         Contents file(path);
         const char* reason = errno ? std::strerror(errno) : "there is not enough memory";
-        if (file.is_open()) return VeldP21Reader(file.text(), path, result).read();
+        if (file.is_open()) return VeldP21Reader(file.text(), path, result, &file).read();
         Messages(path, result).error(0, nullptr, "The file can not be read: %s.", reason);
         return nullptr;
     });
@@ -42,8 +41,8 @@ VeldDesign* VeldP21Parser::read(const char* data, std::size_t size, const char* 
     });
 }
 
-VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report)
-    : m_next(text.begin), m_bounds(text.end), m_name(name), m_messages(name, report, text) {
+VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report, Contents* file)
+    : m_next(text.begin), m_bounds(text.end), m_name(name), m_file(file), m_messages(name, report, text) {
     while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
     if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
 }
@@ -69,7 +68,7 @@ VeldDesign* VeldP21Reader::read() {
                 record.number, record.text,
                 "Another record has this number; references mean that one, and this one gets a new number.");
         });
-        for (const Record& record : m_records) read_record(record);
+        read_records();
         find_kept_references();
         auto in_order = [](const Record& a, const Record& b) { return a.number >= b.number; };
         constexpr std::uint64_t large = std::uint64_t{1} << 40;
@@ -371,7 +370,11 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
         target = make_text_record({text, last});
         if (!target) return {};
     }
-    object_of(target)->p21_id(number);
+    VeldObject* object = object_of(target);
+    if (number < VeldObject::large_number)
+        object->m_number = number;  // a new design has no register of numbers that would have to learn of it
+    else
+        object->p21_id(number);
     return target;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <veld/aggregate.h>
+#include <veld/part21/file.h>
 #include <veld/part21/messages.h>
 #include <veld/part21/names.h>
 #include <veld/part21/targets.h>
@@ -13,7 +14,8 @@
 
 class VeldP21Reader {
 public:
-    VeldP21Reader(p21::Span text, const char* name, VeldP21Report& report);
+    // The text may be that of a file, whose memory the design takes over as far as it was read.
+    VeldP21Reader(p21::Span text, const char* name, VeldP21Report& report, p21::Contents* file = nullptr);
 
     VeldDesign* read();
 
@@ -78,6 +80,7 @@ private:
 
     // Second pass.
     void read_headers();
+    void read_records();
     void read_record(const Record& record);
     const char* read_values(const char* p, const std::vector<Field>& fields, std::size_t first, std::size_t count);
     const char* read_field(const Field& field, const char* p);
@@ -133,6 +136,7 @@ private:
     const char* m_next;
     p21::Bounds m_bounds;
     const char* m_name;
+    p21::Contents* m_file;
     p21::Messages m_messages;
     VeldDesign* m_design = nullptr;
     VeldDesignSection* m_section = nullptr;

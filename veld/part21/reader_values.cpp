@@ -68,6 +68,24 @@ void VeldP21Reader::read_headers() {
     }
 }
 
+void VeldP21Reader::read_records() {
+    const char* needed = nullptr;  // no text before it is looked at again
+    if (m_file)
+        m_store->spare([&](std::size_t& size) {
+            char* pages = m_file->hand_over(needed, size);
+            if (pages) {
+                m_messages.forget_before(pages + size);
+                m_keywords.assign(m_keywords.size(), {});
+            }
+            return pages;
+        });
+    for (const Record& record : m_records) {
+        needed = record.text;
+        read_record(record);
+    }
+    m_store->spare(nullptr);
+}
+
 void VeldP21Reader::read_record(const Record& record) {
     Class& of = *m_classes[record.target.class_id()];
     m_class = &of;

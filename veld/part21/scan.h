@@ -79,6 +79,7 @@ const char* careful_text_end(const char* p, const Bounds& bounds);
 // Past the closing quote of the text whose opening quote is at p; null when it has none. A comma, parenthesis or
 // semicolon follows a text: other single quotes are apostrophes that somebody forgot to double.
 inline const char* text_end(const char* p, const Bounds& bounds) {
+    if (p[1] == '\'' && (p[2] == ',' || p[2] == ')')) return p + 2;  // most texts are empty
     auto* quote = static_cast<const char*>(std::memchr(p + 1, '\'', static_cast<std::size_t>(bounds.end - p - 1)));
     return quote && (quote[1] == ',' || quote[1] == ')') ? quote + 1 : careful_text_end(p, bounds);
 }
