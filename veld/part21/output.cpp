@@ -50,7 +50,7 @@ static bool finish(int file, const fs::path&, const fs::path& target) {
 }
 
 // Nor can it be moved.
-static std::error_code move(int& file, const fs::path& from, const fs::path& to) {
+static std::error_code put_in_place(int& file, const fs::path& from, const fs::path& to) {
     _close(std::exchange(file, -1));
     std::error_code error;
     fs::rename(from, to, error);
@@ -170,7 +170,7 @@ static bool finish(int file, const fs::path& unfinished, const fs::path& target)
     return is_at(unfinished, file) || (errno = ENOENT, false);
 }
 
-static std::error_code move(int&, const fs::path& from, const fs::path& to) {
+static std::error_code put_in_place(int&, const fs::path& from, const fs::path& to) {
     std::error_code error;
     fs::rename(from, to, error);
     return error;
@@ -193,17 +193,18 @@ static constexpr bool can_write_over = true;
 // complete text has a name under which nobody thinks it abandoned, and there it stays if anything goes wrong.
 static bool write_over(const fs::path& path, int text, fs::path& unfinished, std::string& problem) {
     Descriptor old{open(path.c_str(), O_WRONLY | O_CLOEXEC)};
+    constexpr char as_it_was[] = "it is as it was";
     auto fail = [&problem](const std::string& consequence) {
         const char* reason = errno == EWOULDBLOCK ? "another program has locked it" : std::strerror(errno);
-        problem += std::string(", nor written over (") + reason + ")" + consequence;
+        problem += std::string(", and writing over it failed (") + reason + "); " + consequence;
         return false;
     };
     struct stat before, after;
-    if (old.number < 0 || fstat(old.number, &before) != 0 || fstat(text, &after) != 0) return fail("");
+    if (old.number < 0 || fstat(old.number, &before) != 0 || fstat(text, &after) != 0) return fail(as_it_was);
     // One program after the other; some hold such a lock for as long as they show a file.
     constexpr int most_waits = 300, milliseconds = 100;
     for (int i = 0; !lock(old.number) && errno == EWOULDBLOCK; ++i) {
-        if (i == most_waits) return fail("");
+        if (i == most_waits) return fail(as_it_was);
         poll(nullptr, 0, milliseconds);
     }
     fs::path kept = unfinished;
@@ -219,7 +220,8 @@ static bool write_over(const fs::path& path, int text, fs::path& unfinished, std
         unlink(kept.c_str());
         return true;
     }
-    return fail((damaged ? ", which damaged it" : "") + std::string("; the complete text is in ") + kept.string());
+    return fail((damaged ? "it is damaged" : as_it_was) + std::string(", and the complete text is in ") +
+                kept.string());
 }
 
 // Another program may have taken the name in the meantime.
@@ -303,7 +305,7 @@ bool Output::complete() {
     flush();
     if (m_problem.empty() && !finish(m_file, m_unfinished, m_path)) fail("writing failed", errno);
     if (!m_problem.empty() || m_unfinished.empty()) return m_problem.empty();
-    std::error_code error = move(m_file, m_unfinished, m_path);
+    std::error_code error = put_in_place(m_file, m_unfinished, m_path);
     if (!error) {
         m_unfinished.clear();
         return true;
