@@ -13,14 +13,33 @@ function(expect_products)
   endif()
 endfunction()
 
-execute_process(COMMAND ${CMAKE_COMMAND} -S ${source} -B ${work}/client -G ${generator}
-                        -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_BUILD_TYPE=${config} -D CMAKE_PREFIX_PATH=${work}/prefix
-                COMMAND_ERROR_IS_FATAL ANY)
-execute_process(COMMAND ${CMAKE_COMMAND} --build ${work}/client --config "${config}" COMMAND_ERROR_IS_FATAL ANY)
-expect_products(${work}/client/client)
+# The program gets into bin, whatever the configuration.
+function(build_client folder config)
+  execute_process(COMMAND ${CMAKE_COMMAND} -S ${source} -B ${folder} -G ${generator}
+                          -D CMAKE_TOOLCHAIN_FILE=${toolchain} -D CMAKE_CXX_COMPILER=${compiler}
+                          -D CMAKE_CXX_FLAGS=${flags} -D CMAKE_BUILD_TYPE=${config}
+                          -D CMAKE_RUNTIME_OUTPUT_DIRECTORY=${folder}/bin/$<1:> -D CMAKE_PREFIX_PATH=${work}/prefix
+                  COMMAND_ERROR_IS_FATAL ANY)
+  execute_process(COMMAND ${CMAKE_COMMAND} --build ${folder} --config "${config}" ${ARGN})
+endfunction()
+
+build_client(${work}/client "${config}" COMMAND_ERROR_IS_FATAL ANY)
+expect_products(${emulator} ${work}/client/bin/client${suffix})
+
+if(msvc)
+  set(other Debug)
+  if(config STREQUAL "Debug")
+    set(other Release)
+  endif()
+  build_client(${work}/other ${other} OUTPUT_FILE ${work}/linker.txt ERROR_FILE ${work}/linker.txt)
+  file(READ ${work}/linker.txt said)
+  if(NOT said MATCHES "veld_(debug|release)_build_needed")
+    message(FATAL_ERROR "A ${other} program with the ${config} library:\n${said}")
+  endif()
+endif()
 
 find_program(pkg_config pkg-config)
-if(NOT pkg_config)
+if(NOT pkg_config OR suffix)  # not for Windows
   message(STATUS "no pkg-config here")
   return()
 endif()
@@ -28,9 +47,9 @@ file(GLOB_RECURSE module ${work}/prefix/*/meklib.pc)
 get_filename_component(modules ${module} DIRECTORY)
 get_filename_component(libraries ${modules} DIRECTORY)
 set(ENV{PKG_CONFIG_PATH} ${modules})
-execute_process(COMMAND ${pkg_config} --cflags --libs meklib OUTPUT_VARIABLE flags
+execute_process(COMMAND ${pkg_config} --cflags --libs meklib OUTPUT_VARIABLE found
                 OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
-separate_arguments(flags UNIX_COMMAND "${flags}")
-execute_process(COMMAND ${compiler} -std=c++17 ${source}/client.cpp -o ${work}/client_by_pkg_config ${flags}
+separate_arguments(options UNIX_COMMAND "${flags} ${source}/client.cpp ${found}")
+execute_process(COMMAND ${compiler} -std=c++17 -o ${work}/client_by_pkg_config ${options}
                 COMMAND_ERROR_IS_FATAL ANY)
 expect_products(${CMAKE_COMMAND} -E env LD_LIBRARY_PATH=${libraries} ${work}/client_by_pkg_config)
