@@ -24,6 +24,18 @@
 #define VELD_API VELD_IMPORT
 #endif
 
+// Microsoft's containers have another layout in debug builds. Each program asks for a function that only a library of
+// its own kind has, so one that would mix them can't be linked.
+#if defined(_MSC_VER) && defined(_WIN64)
+#if defined(_DEBUG)
+#define VELD_BUILD_NEEDED veld_debug_build_needed
+#pragma comment(linker, "/include:veld_debug_build_needed")
+#else
+#define VELD_BUILD_NEEDED veld_release_build_needed
+#pragma comment(linker, "/include:veld_release_build_needed")
+#endif
+#endif
+
 class VeldAPContext;
 class VeldAggregate;
 class VeldAttribute;
