@@ -2,9 +2,11 @@
 
 #include <cstdlib>
 
-// Positions of the elements, in open addressing.
-struct VeldSet::Index {
+// Positions of the elements by their values, in open addressing. Of equal ones the first is found first.
+struct VeldAggregate::Index {
     unsigned covered;   // elements entered so far
+    unsigned entries;   // places in use; an element that changed has more than one
+    unsigned changed;   // position + 1 of an element that is to be entered again, or 0
     unsigned patience;  // searches still worth doing without it after elements have moved
     bool stale;
     unsigned mask;
@@ -16,11 +18,71 @@ struct VeldSet::Index {
         stale = true;
     }
     void clear() {
-        covered = 0;
+        covered = entries = changed = 0;
         stale = false;
         std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
     }
+    unsigned room() const { return mask - mask / 4; }
     unsigned place(std::uint64_t hash) const { return static_cast<unsigned>(hash * 0x9E3779B97F4A7C15u >> 32); }
+    void enter(unsigned i, std::uint64_t hash) {
+        unsigned place = this->place(hash);
+        while (places[place & mask]) ++place;
+        places[place & mask] = i + 1;
+        ++entries;
+    }
+};
+
+static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
+
+// What stands in the place of an aggregate's elements while it has gaps. How many there are up to a place follows from
+// a few sums (a Fenwick tree).
+struct VeldAggregate::Thinned {
+    void** elements;  // null where one was taken out
+    unsigned capacity;
+    unsigned end;  // places in use, with the gaps
+    unsigned count;
+    unsigned taken;
+    Index* index;  // unless the aggregate has one itself
+
+    static std::size_t size(unsigned capacity) {
+        return sizeof(Thinned) + (2 * std::size_t{capacity} + 1) * sizeof(unsigned);
+    }
+    unsigned* sums() { return reinterpret_cast<unsigned*>(this + 1); }
+    // Of those taken out, the last one at the end.
+    unsigned* positions() { return sums() + capacity + 1; }
+
+    unsigned count_before(unsigned place) {
+        unsigned sum = 0;
+        for (; place; place -= lowest_bit(place)) sum += sums()[place];
+        return sum;
+    }
+    bool is_gap(unsigned place) { return !elements[place] && count_before(place + 1) == count_before(place); }
+    unsigned place_of(unsigned i) {
+        unsigned place = 0;
+        for (unsigned step = 1u << 31; step; step /= 2)
+            if (step <= end - place && sums()[place + step] <= i) i -= sums()[place += step];
+        return place;
+    }
+    void take_out(unsigned i) {
+        unsigned place = place_of(i);
+        elements[place] = nullptr;
+        for (++place; place <= end; place += lowest_bit(place)) --sums()[place];
+        --count;
+        positions()[taken++] = i;
+    }
+    // Of the one without which there are so many; see note_change.
+    std::uintptr_t position_taken(unsigned count_after) {
+        unsigned later = count_after - count;
+        return later < taken ? positions()[taken - 1 - later] : ~std::uintptr_t{0};
+    }
+    void add(void* value) {
+        elements[end++] = value;
+        unsigned sum = 1;
+        for (unsigned step = 1; step < lowest_bit(end); step *= 2) sum += sums()[end - step];
+        sums()[end] = sum;
+        ++count;
+        if (taken) --taken;
+    }
 };
 
 VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
@@ -28,6 +90,7 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 }
 
 VeldAggregate::~VeldAggregate() {
+    settle();
     if (m_capacity && !VeldDesignSection::of(this)) std::free(m_data);
 }
 
@@ -45,6 +108,7 @@ unsigned VeldAggregate::recordSize() {
 }
 
 VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
+    if (is_thinned()) return thinned_slot(index);
     return index < m_count ? static_cast<char*>(m_data) + std::size_t{index} * recordSize() : nullptr;
 }
 
@@ -60,25 +124,47 @@ char VeldAggregate::addObject(VeldObject* object) {
     return 1;
 }
 
-void VeldAggregate::resolve_all() {
-    if (classType()->kind() != VeldKind::objects) return;
-    for (unsigned i = 0; i < m_count; ++i) {
-        auto* slot = static_cast<std::uintptr_t*>(m_data) + i;
-        if (*slot == veld_unresolved) _resolveExternal(slot, nullptr, i);
-    }
+bool VeldAggregate::is_set() { return classType()->aggregate_kind() == VeldAggregateKind::set; }
+
+VeldAggregate::Index** VeldAggregate::index() noexcept {
+    if (is_set()) return &static_cast<VeldSet*>(this)->m_index;
+    return is_thinned() ? &thinned().index : nullptr;
 }
 
 void VeldAggregate::moved() noexcept {
-    if (classType()->aggregate_kind() != VeldAggregateKind::set) return;
-    if (VeldSet::Index* index = static_cast<VeldSet*>(this)->m_index) index->moved();
+    if (Index** index = this->index(); index && *index) (*index)->moved();
+}
+
+void VeldAggregate::changed(unsigned i) noexcept {
+    Index** index = this->index();
+    if (!index || !*index) return;
+    if ((*index)->changed && (*index)->changed != i + 1) return (*index)->moved();
+    (*index)->changed = i + 1;
+}
+
+VeldDataPtr VeldAggregate::data() {
+    settle();
+    moved();  // as far as we know
+    return m_data;
+}
+
+void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
+    VeldDesignSection* section = VeldDesignSection::of(this);
+    return section ? section->store().extend(block, old_size, new_size) : std::realloc(block, new_size);
+}
+
+void VeldAggregate::release(void* block) noexcept {
+    if (VeldDesignSection* section = VeldDesignSection::of(this))
+        section->store().release(block);
+    else
+        std::free(block);
 }
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
     if (capacity <= m_capacity) return true;
     void* held = m_capacity ? m_data : nullptr;
     std::size_t old_size = std::size_t{m_capacity} * element_size, new_size = std::size_t{capacity} * element_size;
-    VeldDesignSection* section = VeldDesignSection::of(this);
-    void* data = section ? section->store().extend(held, old_size, new_size) : std::realloc(held, new_size);
+    void* data = extend(held, old_size, new_size);
     if (!data) {
         veld_report_no_memory();
         return false;
@@ -96,7 +182,14 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
     return doubled < wanted ? wanted : doubled;
 }
 
+// Behind the last element stands where one was taken out or put in, for walks that are under way.
+void VeldAggregate::note_change(unsigned index, unsigned element_size) noexcept {
+    ++m_changes;
+    if (element_size == sizeof(void*) && m_count < m_capacity) static_cast<std::uintptr_t*>(m_data)[m_count] = index;
+}
+
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
+    settle();
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     if (index != m_count) {
@@ -106,7 +199,7 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
         if (is_noted()) VeldNotes::of(this).shift(this, place, place + size, place + element_size);
     }
     std::memset(place, 0, element_size);
-    ++m_count;
+    if (++m_count != index + 1) note_change(index, element_size);
     filled();
     return true;
 }
@@ -121,10 +214,12 @@ void VeldAggregate::close_gap(unsigned index, unsigned element_size) noexcept {
         VeldNotes::of(this).forget(this, place);
         VeldNotes::of(this).shift(this, place + element_size, place + element_size + size, place);
     }
+    note_change(index, element_size);
     filled();
 }
 
 char VeldAggregate::size(unsigned count, int) {
+    settle();
     unsigned element_size = recordSize();
     if (count > m_count) {
         if (count > m_capacity && !reserve(count, element_size)) return 0;
@@ -135,6 +230,9 @@ char VeldAggregate::size(unsigned count, int) {
         VeldType* type = classType().operator->();
         if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         moved();
+        std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, -1,
+                    std::size_t{m_count - count} * element_size);  // see note_change
+        m_changes = static_cast<std::uint8_t>(m_changes + m_count - count);
     }
     m_count = count;
     filled();
@@ -142,8 +240,9 @@ char VeldAggregate::size(unsigned count, int) {
 }
 
 bool VeldAggregate::reach(unsigned index) noexcept {
+    settle();
     if (index < m_count) {
-        moved();
+        changed(index);
         filled();
         return true;
     }
@@ -156,21 +255,26 @@ bool VeldAggregate::reach(unsigned index) noexcept {
     return size(index + 1, -1);
 }
 
-VeldDataPtr VeldAggregate::place_for(unsigned i) { return reach(i) ? slotAddress(nullptr, i) : VeldDataPtr(); }
-
-void VeldAggregate::put_text(unsigned i, const char* text) {
+char VeldAggregate::put_text(unsigned i, const char* text) {
+    if (!reach(i)) return 0;
     char*& slot = static_cast<char**>(m_data)[i];
-    if (VeldDesignSection::of(this)) return veld_update_prim(this, &slot, text);
+    if (VeldDesignSection::of(this)) {
+        veld_update_prim(this, &slot, text);
+        return 1;
+    }
     char* copy = nullptr;
     if (text) {
         std::size_t size = std::strlen(text) + 1;
         copy = static_cast<char*>(std::malloc(size));
-        if (!copy) return veld_report_no_memory();
+        if (!copy) {
+            veld_report_no_memory();
+            return 0;
+        }
         std::memcpy(copy, text, size);
     }
     std::free(slot);
     slot = copy;
-    filled();
+    return 1;
 }
 
 void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
@@ -181,6 +285,8 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
+    if (is_thinned() && index >= thinned().count && thinned().end < thinned().capacity) return thinned().add(value);
+    settle();
     if (index > m_count) index = m_count;
     if (open_gap(index, sizeof(void*))) static_cast<void**>(m_data)[index] = value;
 }
@@ -190,42 +296,48 @@ void VeldAggregate::_insert(int value, unsigned index) {
     if (open_gap(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
 }
 
-void VeldAggregate::_put(void* value, VeldTypePtr&, unsigned index) {
-    if (reach(index)) static_cast<void**>(m_data)[index] = value;
+char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
+    if (value && is_set() && _find(value, type) != veld_not_found) return 1;
+    if (!reach(index)) return 0;
+    static_cast<void**>(m_data)[index] = value;
+    return 1;
 }
 
-void VeldAggregate::_put(int value, unsigned index) {
-    if (reach(index)) static_cast<int*>(m_data)[index] = value;
+char VeldAggregate::_put(int value, unsigned index) {
+    if (value != -1 && is_set() && _find(value) != veld_not_found) return 1;
+    if (!reach(index)) return 0;
+    static_cast<int*>(m_data)[index] = value;
+    return 1;
 }
 
-void VeldAggregate::_add(void* value, VeldTypePtr& type) { _insert(value, type, m_count); }
+void VeldAggregate::_add(void* value, VeldTypePtr& type) { _insert(value, type, count()); }
 
 void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
     if (_find(value, type) == veld_not_found) _add(value, type);
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
-    resolve_pending();
-    void** elements = static_cast<void**>(m_data);
-    if (!value) {  // so can be found what was deleted
-        for (unsigned i = 0; i < m_count; ++i)
-            if (!veld_is_object(elements[i]) && !VeldRemnant::at(elements[i])) return i;
-        return veld_not_found;
-    }
-    if (classType()->aggregate_kind() == VeldAggregateKind::set)
-        return static_cast<VeldSet*>(this)->search(
-            &value,
-            {sizeof value,
-             [](const void* element) { return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3}; },
-             [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
-    for (unsigned i = 0; i < m_count; ++i)
-        if (elements[i] == value) return i;
+    if (is_noted()) VeldNotes::of(this).resolve(this);
+    if (value)
+        return search(&value, {sizeof value,
+                               [](const void* element) {
+                                   return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3};
+                               },
+                               [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
+    // What reads as null is found as null, so that all that a list shows can be taken out.
+    for (unsigned i = 0; i < count(); ++i)
+        if (!veld_is_object(*slot(i))) return i;
     return veld_not_found;
 }
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned i = _find(value, type);
-    if (i != veld_not_found) close_gap(i, sizeof(void*));
+    if (i == veld_not_found) return;
+    if (!is_thinned() && !thin()) return close_gap(i, sizeof(void*));
+    if (is_noted()) VeldNotes::of(this).forget(this, thinned_slot(i));
+    thinned().take_out(i);
+    ++m_changes;
+    filled();
 }
 
 void VeldAggregate::_add(int value) { _insert(value, m_count); }
@@ -247,50 +359,127 @@ void VeldAggregate::_remove(int value) {
 }
 
 char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
-    if (!veld_access_object(this, slot)) return 0;
-    moved();
-    return 1;
+    return veld_access_object(this, slot) != nullptr;
 }
 
 VeldSet::~VeldSet() {
-    if (m_index && !VeldDesignSection::of(this)) std::free(m_index);
+    settle();
+    if (m_index) release(m_index);
 }
 
-unsigned VeldSet::search(const void* element, const Comparison& comparison) {
+unsigned VeldAggregate::search(const void* element, const Comparison& comparison) {
     constexpr unsigned worth_an_index = 32;
-    auto* elements = static_cast<const char*>(m_data);
+    auto* elements = static_cast<const char*>(is_thinned() ? thinned().elements : m_data);
+    unsigned end = is_thinned() ? thinned().end : m_count;
     auto at = [&](unsigned i) { return elements + std::size_t{i} * comparison.element_size; };
+    auto position = [&](unsigned place) { return is_thinned() ? thinned().count_before(place) : place; };
     auto look_through = [&] {
-        for (unsigned i = 0; i < m_count; ++i)
-            if (comparison.same(at(i), element)) return i;
+        for (unsigned i = 0; i < end; ++i)
+            if (comparison.same(at(i), element)) return position(i);
         return veld_not_found;
     };
-    if (m_count <= worth_an_index) return look_through();
-    if (m_index && m_index->stale && m_index->patience) {
-        --m_index->patience;
+    Index** own = index();
+    if (!own || end <= worth_an_index) return look_through();
+    Index*& index = *own;
+    if (index && index->stale && index->patience) {
+        --index->patience;
         return look_through();
     }
-    if (!m_index || m_index->mask - m_index->mask / 4 < m_count) {
-        unsigned mask = 127;
-        while (mask / 2 < m_count && mask < ~0u / 2) mask = mask * 2 + 1;
-        VeldDesignSection* section = VeldDesignSection::of(this);
-        std::size_t old_size = m_index ? Index::size(m_index->mask) : 0;
-        void* place = section ? section->store().extend(m_index, old_size, Index::size(mask))
-                              : std::realloc(m_index, Index::size(mask));
-        if (!place) return look_through();
-        m_index = static_cast<Index*>(place);
-        m_index->mask = mask;
-        m_index->stale = true;
+    if (!index || index->room() < index->entries + (end - index->covered) + 1) {
+        unsigned mask = index ? index->mask : 127;
+        while (mask / 2 < end && mask < ~0u / 2) mask = mask * 2 + 1;
+        if (!index || mask != index->mask) {
+            bool first = !index;
+            void* place = extend(index, index ? Index::size(index->mask) : 0, Index::size(mask));
+            if (!place) return look_through();
+            index = static_cast<Index*>(place);
+            index->mask = mask;
+            if (first) {
+                index->stale = false;
+                index->moved();
+                return look_through();
+            }
+        }
+        index->stale = true;
     }
-    if (m_index->stale) m_index->clear();
-    for (unsigned& i = m_index->covered; i < m_count; ++i) {
-        unsigned place = m_index->place(comparison.hash(at(i)));
-        while (m_index->places[place & m_index->mask]) ++place;
-        m_index->places[place & m_index->mask] = i + 1;
-    }
-    for (unsigned place = m_index->place(comparison.hash(element));; ++place) {
-        unsigned found = m_index->places[place & m_index->mask];
+    if (index->stale) index->clear();
+    if (unsigned changed = index->changed; changed && changed <= index->covered)
+        index->enter(changed - 1, comparison.hash(at(changed - 1)));
+    index->changed = 0;
+    for (unsigned& i = index->covered; i < end; ++i) index->enter(i, comparison.hash(at(i)));
+    for (unsigned place = index->place(comparison.hash(element));; ++place) {
+        unsigned found = index->places[place & index->mask];
         if (!found) return veld_not_found;
-        if (comparison.same(at(found - 1), element)) return found - 1;
+        if (comparison.same(at(found - 1), element)) return position(found - 1);
     }
+}
+
+unsigned VeldAggregate::thinned_size() const noexcept { return thinned().count; }
+
+void** VeldAggregate::thinned_slot(unsigned i) noexcept {
+    return is_thinned() && i < thinned().count ? thinned().elements + thinned().place_of(i) : nullptr;
+}
+
+bool VeldAggregate::thin() noexcept {
+    constexpr unsigned worth_it = 16384;  // below, moving the others up is no more work
+    if (m_count < worth_it) return false;
+    void* place = extend(nullptr, 0, Thinned::size(m_capacity));
+    if (!place) return false;
+    auto* thinned = new (place) Thinned{static_cast<void**>(m_data), m_capacity, m_count, m_count, 0, nullptr};
+    for (unsigned i = 1; i <= m_count; ++i) thinned->sums()[i] = lowest_bit(i);
+    m_data = thinned;
+    m_count = m_capacity = 0;
+    m_flags |= flag_thinned;
+    return true;
+}
+
+void VeldAggregate::move_together() noexcept {
+    Thinned& thinned = this->thinned();
+    void** elements = thinned.elements;
+    unsigned count = 0;
+    for (unsigned i = 0; i < thinned.end; ++i) {
+        if (thinned.is_gap(i)) continue;
+        if (is_noted() && count != i) {
+            auto* place = reinterpret_cast<char*>(elements + i);
+            VeldNotes::of(this).shift(this, place, place + sizeof(void*), reinterpret_cast<char*>(elements + count));
+        }
+        elements[count++] = elements[i];
+    }
+    for (unsigned i = count; i < count + thinned.taken; ++i)
+        elements[i] = reinterpret_cast<void*>(thinned.position_taken(i));
+    m_data = elements;
+    m_count = count;
+    m_capacity = thinned.capacity;
+    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
+    if (thinned.index) release(thinned.index);
+    release(&thinned);
+    moved();
+}
+
+VeldAggregate::Walk VeldAggregate::arrive(unsigned at, unsigned left) noexcept {
+    return {at, left, left ? *slot(at) : nullptr, count(), changes()};
+}
+
+VeldAggregate::Walk VeldAggregate::step_after_changes(Walk walk) noexcept {
+    unsigned count = this->count(), next = walk.at + 1, end = next + walk.left;
+    auto changes = static_cast<unsigned char>(this->changes() - walk.changes);
+    auto is_here = [&](unsigned i) { return i < count && *slot(i) == walk.here; };
+    if (!changes) {  // others were added at the end
+    } else if (count < walk.count && static_cast<unsigned char>(walk.count - count) == changes) {
+        for (unsigned i = walk.count; i-- > count;) {
+            std::uintptr_t gone = is_thinned() ? thinned().position_taken(i) : change_noted_at(i);
+            if (gone < next) --next;
+            if (gone < end) --end;
+        }
+    } else if (count == walk.count + changes && (is_here(walk.at) || is_here(walk.at + changes))) {
+        if (count == m_capacity || change_noted_at(count) <= walk.at + changes) {  // put in before it or behind it
+            next += changes;
+            end += changes;
+        }
+    } else {  // exchanged for others, which stand at the end
+        if (!is_here(walk.at)) --next;
+        end = end > changes ? end - changes : 0;
+    }
+    if (end > count) end = count;
+    return arrive(next, next < end ? end - next : 0);
 }

@@ -3,6 +3,8 @@
 
 #include <veld/object.h>
 
+#include <iterator>
+
 // Position that find answers for a value that is not there.
 inline constexpr unsigned veld_not_found = ~0u;
 
@@ -15,42 +17,45 @@ public:
     char size(unsigned count, int fill) override;  // what is new is null, or -1 in aggregates of enumeration values
     unsigned size() override { return m_count; }
     unsigned recordSize() override;
-    unsigned recordCount() override { return m_count; }
+    unsigned recordCount() override { return size(); }
     VeldDataPtr slotAddress(VeldAttribute* attribute, unsigned index) override;
     virtual char isObjectAllowed(VeldObject* object, unsigned index);
     virtual char addObject(VeldObject* object);
 
     VELD_TYPE(VeldAggregate)
 
-    VeldDataPtr data() { return m_data; }
-    // Address of element i to put a value there; makes it exist. Null when there is no memory.
-    VeldDataPtr place_for(unsigned i);
-    // Of an aggregate of texts, which copies them.
-    void put_text(unsigned i, const char* text);
+    VeldDataPtr data();  // the elements in a row, to look at and to change; good until the next call on the aggregate
+    // Of an aggregate of texts, which copies them. 0 when there is no memory.
+    char put_text(unsigned i, const char* text);
     bool is_provisional() const noexcept { return m_flags & flag_provisional; }
     // A getter made it for a slot that held this.
     void make_provisional(void* held) noexcept {
         m_flags |= flag_provisional;
         m_data = held;
     }
+    const void* held_before() const noexcept { return m_data; }  // by the slot of a provisional one
 
     // Elements that are pointers.
     void _add(void* value, VeldTypePtr& type);
     void _addIfAbsent(void* value, VeldTypePtr& type);
     unsigned _find(const void* value, VeldTypePtr& type);
     void _remove(const void* value, VeldTypePtr& type);
-    void _put(void* value, VeldTypePtr& type, unsigned index);     // past the end: fills up to it
+    // Past the end: fills up to it. A set that has the value already stays as it is. 0 when there is no memory.
+    char _put(void* value, VeldTypePtr& type, unsigned index);
     void _insert(void* value, VeldTypePtr& type, unsigned index);  // past the end: at the end
     // Elements that are enumeration values.
     void _add(int value);
     void _addIfAbsent(int value);
     unsigned _find(int value);
     void _remove(int value);
-    void _put(int value, unsigned index);
+    char _put(int value, unsigned index);
     void _insert(int value, unsigned index);
 
     // Resolves the marked element in the slot; 0 when it cannot.
     char _resolveExternal(void* slot, VeldAttribute* attribute, unsigned index);
+
+    // Elements changed their places or values, other than by one that was added at the end.
+    void moved() noexcept;
 
 protected:
     virtual void _allocateElements(unsigned capacity);
@@ -66,22 +71,74 @@ protected:
     bool reach(unsigned index) noexcept;
 
     // Somebody has put something in: no longer provisional.
-    void filled() noexcept { m_flags = static_cast<std::uint16_t>((m_flags | flag_modified) & ~flag_provisional); }
+    void filled() noexcept { m_flags = static_cast<std::uint8_t>((m_flags | flag_modified) & ~flag_provisional); }
 
-    // Who looks for an object needs those that are still to be resolved.
-    void resolve_pending() {
-        if (is_noted()) resolve_all();
+    void changed(unsigned index) noexcept;  // only this element did
+
+    // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
+    // elements in a row. Meanwhile m_count is 0, and they are reached through this.
+    bool is_thinned() const noexcept { return m_flags & flag_thinned; }
+    unsigned thinned_size() const noexcept;
+    unsigned count() const noexcept { return m_count || !is_thinned() ? m_count : thinned_size(); }
+    void** thinned_slot(unsigned i) noexcept;  // null past the end
+    void settle() noexcept {
+        if (is_thinned()) move_together();
     }
-    // Elements changed their places or values, other than by one that was added at the end.
-    void moved() noexcept;
+
+    unsigned char changes() const noexcept { return m_changes; }
+    // Where a walk through the objects stands. It may take out what it meets, and does not reach what is added.
+    struct Walk {
+        unsigned at = 0;
+        unsigned left = 0;  // elements to come, with the one it is at
+        void* here = nullptr;
+        // Of the aggregate, when the walk came here.
+        unsigned count = 0;
+        unsigned char changes = 0;
+    };
+    Walk walk() noexcept {
+        if (!m_count) return arrive(0, count());
+        return {0, m_count, *static_cast<void**>(m_data), m_count, changes()};
+    }
+    void step(Walk& walk) noexcept {
+        if (!--walk.left) return;
+        if (changes() == walk.changes && m_count == walk.count)
+            walk.here = static_cast<void**>(m_data)[++walk.at];
+        else
+            walk = step_after_changes(walk);
+    }
+
+    // Both get addresses of elements; what is the same must have the same hash.
+    struct Comparison {
+        unsigned element_size;
+        std::uint64_t (*hash)(const void* element);
+        bool (*same)(const void* a, const void* b);
+    };
+    // Position of the first element that is the same as the one at the address. Large sets have an index, so that
+    // adding to them need not look through them all.
+    unsigned search(const void* element, const Comparison& comparison);
 
     void* m_data = nullptr;
     unsigned m_count = 0;
     unsigned m_capacity = 0;
 
 private:
-    void resolve_all();
+    struct Index;
+    struct Thinned;
+    Index** index() noexcept;
+    Thinned& thinned() const noexcept { return *static_cast<Thinned*>(m_data); }
+    bool thin() noexcept;
+    void move_together() noexcept;
+    void** slot(unsigned i) noexcept { return is_thinned() ? thinned_slot(i) : static_cast<void**>(m_data) + i; }
+    void note_change(unsigned index, unsigned element_size) noexcept;
+    std::uintptr_t change_noted_at(unsigned count) const { return static_cast<std::uintptr_t*>(m_data)[count]; }
+    Walk arrive(unsigned at, unsigned left) noexcept;
+    Walk step_after_changes(Walk walk) noexcept;  // by value, so that it can stay in registers
+    bool is_set();
+    // Memory that belongs to the aggregate.
+    void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
+    void release(void* block) noexcept;
 
+    friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
     friend class VeldNotes;
@@ -99,20 +156,8 @@ public:
     ~VeldSet() override;
     VELD_TYPE(VeldSet)
 
-protected:
-    // Both get addresses of elements; what is the same must have the same hash.
-    struct Comparison {
-        unsigned element_size;
-        std::uint64_t (*hash)(const void* element);
-        bool (*same)(const void* a, const void* b);
-    };
-    // Position of the element that is the same as the one at the address. Large sets have an index, so that adding to
-    // them need not look through them all.
-    unsigned search(const void* element, const Comparison& comparison);
-
 private:
     friend class VeldAggregate;
-    struct Index;
     Index* m_index = nullptr;
 };
 
@@ -191,38 +236,56 @@ public:
     X* get(unsigned i) { return _element(i); }
     X* operator[](unsigned i) { return _element(i); }
     X* first() { return _element(0); }
-    X* last() { return _element(Base::m_count - 1); }
+    X* last() { return _element(Base::count() - 1); }
     X* _element(unsigned i) {
-        if (i >= Base::m_count) return nullptr;
-        X*& slot = _data()[i];
+        X** place =
+            i < Base::m_count ? static_cast<X**>(Base::m_data) + i : reinterpret_cast<X**>(Base::thinned_slot(i));
+        if (!place) return nullptr;
+        X*& slot = *place;
         if (veld_is_object(slot)) return slot;
         if (reinterpret_cast<std::uintptr_t>(slot) != veld_unresolved) return nullptr;
         return Base::_resolveExternal(&slot, nullptr, i) ? slot : nullptr;
     }
-    X** _data() { return static_cast<X**>(Base::m_data); }  // as stored: references not resolved
+    X** _data() { return Base::data().template as<X*>(); }  // as stored: references not resolved
 
     // for (mek_face* face : *faces)
     class Iterator {
     public:
-        Iterator(VeldObjectsOf* aggregate, unsigned i) : m_aggregate(aggregate), m_i(i) {}
-        X* operator*() const { return m_aggregate->get(m_i); }
+        using iterator_category = std::forward_iterator_tag;
+        using value_type = X*;
+        using difference_type = std::ptrdiff_t;
+        using pointer = X* const*;
+        using reference = X*;
+
+        Iterator() = default;
+        explicit Iterator(VeldObjectsOf* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) {}
+        X* operator*() const {
+            return veld_is_object(m_walk.here) ? static_cast<X*>(m_walk.here) : m_aggregate->_element(m_walk.at);
+        }
         Iterator& operator++() {
-            ++m_i;
+            m_aggregate->step(m_walk);
             return *this;
         }
-        // The aggregate may lose elements on the way.
-        bool operator!=(const Iterator&) const { return m_i < m_aggregate->m_count; }
+        Iterator operator++(int) {
+            Iterator before = *this;
+            ++*this;
+            return before;
+        }
+        friend bool operator==(const Iterator& a, const Iterator& b) { return a.m_walk.left == b.m_walk.left; }
+        friend bool operator!=(const Iterator& a, const Iterator& b) { return a.m_walk.left != b.m_walk.left; }
 
     private:
-        VeldObjectsOf* m_aggregate;
-        unsigned m_i;
+        VeldObjectsOf* m_aggregate = nullptr;
+        typename Base::Walk m_walk;
     };
-    Iterator begin() { return Iterator(this, 0); }
-    Iterator end() { return Iterator(this, Base::m_count); }
+    Iterator begin() { return Iterator(this); }
+    Iterator end() { return {}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
     VeldTypePtr& slotType(VeldAttribute*, unsigned) override { return X::veld_type(); }
+    using Base::size;
+    unsigned size() override { return Base::count(); }
 
 protected:
     Self* self() { return static_cast<Self*>(this); }
@@ -267,10 +330,6 @@ public:
     Self* add(X* value) {
         this->_addIfAbsent(value, X::veld_type());
         return this->self();
-    }
-    X** _data() {
-        this->moved();  // as far as we know: the address is good until the next call on the set
-        return VeldObjectsOf<Self, X, VeldPtrSet>::_data();
     }
 };
 

@@ -24,9 +24,9 @@ VeldObject::~VeldObject() {
 }
 
 void VeldObject::forget_notes() noexcept {
-    constexpr std::uint16_t kept = flag_noted | flag_managed;
+    constexpr std::uint8_t kept = flag_noted | flag_managed;
     if (!(m_flags & kept)) return;
-    m_flags &= static_cast<std::uint16_t>(~kept);
+    m_flags &= static_cast<std::uint8_t>(~kept);
     VeldNotes::of(this).forget_all(this);
 }
 
@@ -121,10 +121,8 @@ char VeldObject::putObject(VeldObject* value, unsigned index) {
     VeldType* type = classType().operator->();
     if (type->kind() != VeldKind::objects) return 0;
     void* part = value ? veld_cast(value, slotType(nullptr, index)) : nullptr;
-    VeldDataPtr slot = part || !value ? static_cast<VeldAggregate*>(this)->place_for(index) : VeldDataPtr();
-    if (!slot) return 0;
-    *slot.as<void*>() = part;
-    return 1;
+    if (value && !part) return 0;
+    return static_cast<VeldAggregate*>(this)->_put(part, slotType(nullptr, index), index);
 }
 
 char VeldObject::putString(const char* value, const char* attribute, unsigned) {
@@ -137,10 +135,8 @@ char VeldObject::putString(const char* value, const char* attribute, unsigned) {
 char VeldObject::putString(const char* value, unsigned index) {
     VeldType* type = classType().operator->();
     if (type->kind() != VeldKind::values || type->element()->kind() != VeldKind::text) return 0;
-    auto* aggregate = static_cast<VeldAggregate*>(this);
-    if (!aggregate->place_for(index)) return 0;
-    aggregate->put_text(index, value);
-    return 1;
+    if (type->aggregate_kind() == VeldAggregateKind::set && static_cast<SetOfString*>(this)->contains(value)) return 1;
+    return static_cast<VeldAggregate*>(this)->put_text(index, value);
 }
 
 VeldObject* VeldObject::getObject(const char* attribute) {
@@ -255,6 +251,7 @@ void* veld_access_object(VeldObject* owner, void* slot) {
     if (!part) return nullptr;
     *static_cast<void**>(slot) = part;
     notes.forget(owner, slot);
+    if (owner->classType()->aggregate_kind() != VeldAggregateKind::none) static_cast<VeldAggregate*>(owner)->moved();
     return part;
 }
 

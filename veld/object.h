@@ -29,7 +29,7 @@ VELD_API void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain
 
 class VELD_API VeldObject {
 public:
-    VeldObject() noexcept : m_number(0), m_flags(0) {}
+    VeldObject() noexcept : m_number(0), m_flags(0), m_changes(0) {}
     VeldObject(const VeldObject&) = delete;
     VeldObject& operator=(const VeldObject&) = delete;
 
@@ -92,12 +92,13 @@ public:
 protected:
     void forget_notes() noexcept;  // and managers
 
-    enum : std::uint16_t {
+    enum : std::uint8_t {
         flag_modified = 1,
         flag_noted = 2,        // the section keeps notes on some of its values
         flag_managed = 4,      // managers are attached
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
         flag_annexed = 16,     // its record takes several objects
+        flag_thinned = 32,     // an aggregate with gaps
     };
 
 private:
@@ -109,7 +110,8 @@ private:
     std::uint64_t noted_number() const noexcept;
 
     std::uint64_t m_number : 48;
-    std::uint64_t m_flags : 16;
+    std::uint64_t m_flags : 8;
+    std::uint64_t m_changes : 8;  // of an aggregate: how often elements changed their places, from 255 on from 0 again
 };
 
 // Base of all entity classes.

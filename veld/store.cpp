@@ -138,6 +138,13 @@ void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::s
     return copy;
 }
 
+void VeldDesignSection::Store::release(void* block) noexcept {
+    if (VeldDesignSection::of(block)) return;
+    Block* old_block = static_cast<Block*>(block) - 1;
+    leave(old_block);
+    std::free(old_block);
+}
+
 char* VeldDesignSection::Store::text(const char* text, std::size_t length) noexcept {
     if (length == 0) return empty_text;
     char* copy = static_cast<char*>(allocate(length + 1));
@@ -207,7 +214,19 @@ void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
     owner->m_flags |= VeldObject::flag_noted;
 }
 
-void VeldNotes::forget(VeldObject* owner, const void* slot) { m_notes.erase({owner, slot}); }
+void VeldNotes::forget(VeldObject* owner, const void* slot) {
+    m_notes.erase({owner, slot});
+    auto other = m_notes.lower_bound({owner, nullptr});
+    if (other == m_notes.end() || other->first.first != owner)
+        owner->m_flags &= static_cast<std::uint8_t>(~VeldObject::flag_noted);
+}
+
+void VeldNotes::resolve(VeldObject* owner) {
+    std::vector<void*> slots;
+    for (auto note = m_notes.lower_bound({owner, nullptr}); note != m_notes.end() && note->first.first == owner; ++note)
+        if (note->second.kind == Kind::pending) slots.push_back(const_cast<void*>(note->first.second));
+    for (void* slot : slots) veld_access_object(owner, slot);
+}
 
 void VeldNotes::shift(VeldObject* owner, const char* begin, const char* end, const char* to) {
     std::vector<std::pair<const char*, Note>> shifted;
@@ -310,13 +329,13 @@ const char* veld_blank(VeldObject* object, const VeldField& field, void* slot) {
     } else if (holds_text(field.kind)) {
         if (*static_cast<char**>(slot)) return nullptr;
     } else {
-        void* held = *static_cast<void**>(slot);
+        const void* held = *static_cast<void**>(slot);
         if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return nullptr;
         if (veld_is_object(held)) {
             if (!is_aggregate(field.kind)) return nullptr;
-            auto* aggregate = static_cast<VeldAggregate*>(held);
+            auto* aggregate = static_cast<const VeldAggregate*>(held);
             if (!aggregate->is_provisional()) return nullptr;
-            held = aggregate->data().address();  // what a getter found in its place
+            held = aggregate->held_before();
         }
         const VeldRemnant* remnant = VeldRemnant::at(held);
         return remnant ? remnant->text : usual_blank(field);

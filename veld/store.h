@@ -70,6 +70,8 @@ public:
     void put(VeldObject* owner, const void* slot, Note note);
     void forget(VeldObject* owner, const void* slot);
     void forget_all(VeldObject* owner);
+    // Those of the owner's marked slots whose objects are there meanwhile get them.
+    void resolve(VeldObject* owner);
     // The slots from begin to end moved.
     void shift(VeldObject* owner, const char* begin, const char* end, const char* to);
     void clear();
@@ -125,6 +127,8 @@ public:
     char* text(const char* text, std::size_t length) noexcept;
     // Makes a block larger, in place where that is possible.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
+    // Large blocks go back at once, others with the section.
+    void release(void* block) noexcept;
     const VeldRemnant* remnant(const char* text, std::size_t length) noexcept;
 
     // Offers memory that would be given back otherwise: pages of at most that size, which it may reduce, or null.

@@ -14,6 +14,8 @@ public:
     explicit VeldValuesOf(unsigned capacity = 0) noexcept : Base(0) { Base::reserve(capacity, sizeof(T)); }
 
     Self* put(Value value, unsigned index) {
+        if constexpr (is_set)
+            if (contains(value)) return self();
         if (Base::reach(index)) write(index, value);
         return self();
     }

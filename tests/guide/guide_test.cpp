@@ -72,6 +72,9 @@ TEST_F(Guide, ChangesADesign) {
     unsigned items = shape->items()->size();
     change(product, point, shape);
     EXPECT_STREQ(product->name(), "Cover");
+    auto* other = make<mek_cartesian_point>(design);
+    move_to(other, point);
+    other->coordinates()->put(1, 0);
     EXPECT_EQ(point->coordinates()->first(), 12.5);
     EXPECT_EQ(shape->items()->size(), items - 1);
 }

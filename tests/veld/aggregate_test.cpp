@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
 #include <memory>
+#include <random>
 
 namespace {
 
@@ -45,6 +48,11 @@ TEST(Aggregates, ListsKeepOrderAndRepetitions) {
     ASSERT_EQ(list->first(), points[2]);
     veld_delete(points[2]);
     EXPECT_EQ(list->find(nullptr), 0u) << "what was deleted can still be taken out";
+    veld_defer_object(list, list->_data() + 1, veldtype_shp_point, 99);
+    while (unsigned size = list->size()) {
+        list->removeValue(list->first());
+        ASSERT_LT(list->size(), size) << "all that it shows can be taken out";
+    }
     VELD.closeDesign(design);
 }
 
@@ -70,12 +78,187 @@ TEST(Aggregates, LargeSetsStaySets) {
         EXPECT_TRUE(set->putObject(items[7], 1u));
         set->add(items[7]);
         EXPECT_EQ(set->size(), count - 1) << "it is there already";
+        set->put(items[9], 2);
+        EXPECT_EQ(std::count(set->begin(), set->end(), items[9]), 1) << "in a set for the second time";
+        for (unsigned i = 0; i < count - 1; ++i) set->put(items[count - 1 - i], i);
         set->size(100, -1);
         EXPECT_FALSE(set->contains(items[150]));
         set->add(items[150]);
         EXPECT_EQ(set->size(), 101u);
     }
     VELD.closeDesign(design);
+}
+
+TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
+    VeldDesign* design = VELD.newDesign("walks");
+    auto* section = design->dflt_section();
+    std::vector<shp_point*> points(9);
+    for (auto*& point : points) point = new (section, nullptr) shp_point;
+    auto* a = points[0];
+    auto* b = points[1];
+    using List = ListOfshp_point;
+    const struct {
+        const char* what;
+        std::vector<shp_point*> elements;
+        std::function<void(List&, shp_point*)> change;
+        unsigned visits, left;
+    } cases[] = {
+        {"all are taken out", {points.begin(), points.end()}, [](List& l, shp_point* p) { l.removeValue(p); }, 9, 0},
+        {"so are repetitions", {a, a, a, b, b, a}, [](List& l, shp_point* p) { l.removeValue(p); }, 6, 0},
+        {"with its neighbour",
+         {points.begin(), points.end()},
+         [](List& l, shp_point* p) {
+             shp_point* next = l.get(l.find(p) + 1);
+             l.removeValue(p);
+             l.removeValue(next);
+         },
+         5,
+         0},
+        {"only the neighbour",
+         {points.begin(), points.end()},
+         [](List& l, shp_point* p) { l.removeValue(l.get(l.find(p) + 1)); },
+         5,
+         5},
+        {"the last one", {points.begin(), points.end()}, [](List& l, shp_point*) { l.removeValue(l.last()); }, 5, 4},
+        {"what is added is not reached",
+         {points.begin(), points.end()},
+         [](List& l, shp_point* p) { l.add(p); },
+         9,
+         18},
+        {"one is put before it",
+         {points.begin(), points.end()},
+         [b](List& l, shp_point* p) { l.insert(b, l.find(p)); },
+         9,
+         18},
+        {"one is put behind it",
+         {points.begin(), points.end()},
+         [b](List& l, shp_point* p) { l.insert(b, l.find(p) + 1); },
+         9,
+         18},
+        {"each is exchanged",
+         {points.begin() + 1, points.end()},
+         [a](List& l, shp_point* p) {
+             l.removeValue(p);
+             l.add(a);
+         },
+         8,
+         8},
+        {"in its place", {points.begin() + 1, points.end()}, [a](List& l, shp_point* p) { l.put(a, l.find(p)); }, 8, 8},
+        {"it is cut short", {points.begin(), points.end()}, [](List& l, shp_point*) { l.size(4, -1); }, 4, 4},
+    };
+    for (auto& test : cases) {
+        List list;
+        for (shp_point* point : test.elements) list.add(point);
+        unsigned visits = 0;
+        for (shp_point* point : list) {
+            ASSERT_LE(++visits, 100u) << test.what;
+            test.change(list, point);
+        }
+        EXPECT_EQ(visits, test.visits) << test.what;
+        EXPECT_EQ(list.size(), test.left) << test.what;
+    }
+    List list;
+    list.add(a)->add(b)->add(a);
+    EXPECT_EQ(std::vector<shp_point*>(list.begin(), list.end()), (std::vector<shp_point*>{a, b, a}));
+    EXPECT_EQ(std::count(list.begin(), list.end(), a), 2);
+    EXPECT_EQ(*std::max_element(list.begin(), list.end()), std::max(a, b));
+    VELD.closeDesign(design);
+}
+
+// Each of these takes minutes if the others are moved up, or looked through, each time.
+TEST(Aggregates, LargeOnesLoseManySingleElements) {
+    constexpr unsigned count = 200000;
+    VeldDesign* design = VELD.newDesign("thinned");
+    auto* section = design->dflt_section();
+    std::vector<shp_point*> points(count), odd, even;
+    for (unsigned i = 0; i < count; ++i) {
+        points[i] = new (section, nullptr) shp_point;
+        (i % 2 ? odd : even).push_back(points[i]);
+    }
+    std::vector<shp_point*> mixed = odd;
+    std::shuffle(mixed.begin(), mixed.end(), std::mt19937(1));
+    auto check = [&](auto make) {
+        using Aggregate = std::remove_pointer_t<decltype(make())>;
+        auto thin = [&](auto take_out) {
+            Aggregate* all = make();
+            for (shp_point* point : points) all->add(point);
+            take_out(all);
+            EXPECT_EQ(all->size(), even.size());
+            EXPECT_EQ(all->objectAt(8), static_cast<VeldObject*>(even[8]));
+            EXPECT_TRUE(std::equal(all->begin(), all->end(), even.begin(), even.end())) << "their order stays";
+            EXPECT_EQ(all->_data()[7], even[7]);
+            EXPECT_EQ(all->last(), even.back());
+        };
+        thin([&](Aggregate* all) {
+            for (shp_point* point : mixed) all->removeValue(point);
+        });
+        thin([&](Aggregate* all) {
+            bool is_odd = false;
+            for (auto* point : *all) {
+                if (is_odd) all->removeValue(point);
+                is_odd = !is_odd;
+            }
+        });
+        thin([&](Aggregate* all) {
+            for (unsigned i = 1; i < all->size(); ++i) all->removeValue(all->get(i));
+        });
+        thin([&](Aggregate* all) {
+            for (shp_point* point : even) {
+                all->removeValue(all->first());
+                all->removeValue(all->first());
+                all->add(point);
+            }
+        });
+    };
+    check([&] { return new (section, nullptr) ListOfshp_point; });
+    check([&] { return new (section, nullptr) SetOfshp_item; });
+    VELD.closeDesign(design);
+}
+
+// Whatever is done to one with gaps, it does the same as a vector.
+TEST(Aggregates, WithGapsBehaveLikeOthers) {
+    std::vector<std::unique_ptr<shp_point>> points(20000);
+    for (auto& point : points) point.reset(new shp_point);
+    std::mt19937 random(1);
+    auto any = [&random](std::size_t count) { return static_cast<unsigned>(random() % count); };
+    ListOfshp_point list;
+    std::vector<shp_point*> expected;
+    for (auto& point : points) {
+        list.add(point.get());
+        expected.push_back(point.get());
+    }
+    for (int round = 0; round < 3000; ++round) {
+        shp_point* point = points[any(points.size())].get();
+        auto found = std::find(expected.begin(), expected.end(), point);
+        ASSERT_EQ(list.find(point), found == expected.end() ? veld_not_found : found - expected.begin());
+        unsigned i = any(expected.size());
+        ASSERT_EQ(list.get(i), expected[i]);
+        switch (any(60)) {
+            case 0:
+                list.insert(point, i);
+                expected.insert(expected.begin() + i, point);
+                break;
+            case 1:
+                list.put(point, i);
+                expected[i] = point;
+                break;
+            case 2:
+                ASSERT_TRUE(std::equal(expected.begin(), expected.end(), list._data()));
+                break;
+            case 3:
+            case 4:
+            case 5:
+            case 6:
+                list.add(point);
+                expected.push_back(point);
+                break;
+            default:
+                list.removeValue(point);
+                if (found != expected.end()) expected.erase(found);
+        }
+        ASSERT_EQ(list.size(), expected.size());
+    }
+    EXPECT_TRUE(std::equal(list.begin(), list.end(), expected.begin(), expected.end()));
 }
 
 TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {

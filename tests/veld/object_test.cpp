@@ -195,6 +195,20 @@ TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
     late[1]->p21_id(200);
     EXPECT_EQ(items->get(0), late[0]);
     EXPECT_EQ(items->get(1), late[1]);
+
+    // A large set hears of its objects, however they come in.
+    auto* set = make<SetOfshp_item>();
+    std::vector<shp_item*> others;
+    for (int i = 0; i < 100; ++i) set->add(others.emplace_back(make<shp_point>()));
+    set->add(nullptr);
+    for (int i = 0; i < 40; ++i) EXPECT_TRUE(set->contains(others[40]));
+    veld_defer_object(set, set->_data() + 100, veldtype_shp_item, 300);
+    for (int i = 0; i < 40; ++i) EXPECT_TRUE(set->contains(others[40]));
+    auto* awaited = make<shp_point>();
+    awaited->p21_id(300);
+    EXPECT_EQ(set->objectAt(100), static_cast<VeldObject*>(awaited));
+    EXPECT_EQ(set->find(awaited), 100u);
+    EXPECT_FALSE(set->is_noted()) << "nothing is awaited any more";
 }
 
 TEST_F(Objects, NumbersCanBeOfAnySize) {
