@@ -56,6 +56,28 @@ TEST_F(Exchange, Texts) {
     }
 }
 
+// An apostrophe before the closing quote looks like a doubled one when nobody doubled it.
+TEST_F(Exchange, TextsThatEndInAnApostrophe) {
+    const struct {
+        const char *given, *written;
+    } cases[] = {
+        {"ORGANIZATION('Universita'',$,$)", "ORGANIZATION('Universita''',$,$)"},
+        {"ORGANIZATION('1','Universita'','Roma')", "ORGANIZATION('1','Universita''','Roma')"},
+        {"ORGANIZATION('1','Universita'' ,'')", "ORGANIZATION('1','Universita''','')"},
+        {"PRODUCT('PIPE 10'','PIPE 10'','',())", "PRODUCT('PIPE 10''','PIPE 10''','',())"},
+        {"PRODUCT('10'', 5'' pipe','10'','',())", "PRODUCT('10'', 5'' pipe','10''','',())"},
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(one.given);
+        read(file(std::string("#1=") + one.given + ";\n#2=REPRESENTATION_ITEM('it''s');"));
+        EXPECT_FALSE(report.lossy);
+        ASSERT_FALSE(messages.empty());
+        auto written = write();
+        EXPECT_EQ(written[1], one.written);
+        EXPECT_EQ(written[2], "REPRESENTATION_ITEM('it''s')");
+    }
+}
+
 TEST_F(Exchange, Numbers) {
     const struct {
         const char* given;

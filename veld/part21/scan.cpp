@@ -49,16 +49,47 @@ static const char* lone_quote_end(const char* p, const Bounds& bounds) {
     return bounds.lone_quote == bounds.end ? nullptr : bounds.lone_quote + 1;
 }
 
-const char* careful_text_end(const char* p, const Bounds& bounds) {
-    const char* seen = p;    // up to there no line begins a statement
-    const char* passed = p;  // up to there blanks and comments were skipped
-    for (++p; (p = lone_quote_end(p, bounds)); seen = p) {
-        const char* next = std::find_if_not(p, bounds.end, is_blank);
-        if (*next == '/') next = next < passed ? passed : passed = skip(next, bounds);
-        if (*next == ',' || *next == ')' || *next == ';') return p;
-        if (next_statement(seen, p) != p) return nullptr;
+// Past the first apostrophe that nobody doubled right before a closing quote; null when there is none in the record.
+static const char* undoubled_end(const char* p, const char* end) {
+    auto is_mark = [](char c) { return c == '\'' || c == ';' || is_break(c); };
+    while ((p = std::find_if(p, end, is_mark)) != end) {
+        if (*p++ != '\'') {
+            if (p != end && begins_statement(p)) return nullptr;
+        } else if (*p == '\'') {
+            const char* next = std::find_if_not(++p, end, is_blank);
+            if (*next == ',' || *next == ')') return p;
+        }
     }
     return nullptr;
+}
+
+const char* careful_text_end(const char* p, const Bounds& bounds) {
+    const char* searched = p + 1;  // up to there is no apostrophe with a closing quote
+    const char* seen = p;          // up to there no line begins a statement
+    const char* passed = p;        // up to there blanks and comments were skipped
+    for (++p; (p = lone_quote_end(p, bounds));) {
+        if (p != bounds.opening) {
+            const char* next = std::find_if_not(p, bounds.end, is_break);
+            if (next != p && *next == '\'') {
+                p = next + 1;  // a doubled one with a line break in it
+                continue;
+            }
+            next = std::find_if_not(next, bounds.end, is_blank);
+            if (*next == '/') next = next < passed ? passed : passed = skip(next, bounds);
+            if (*next == ',' || *next == ')' || *next == ';') return p;
+            const char* before = p - 2;
+            while (is_blank(*before)) --before;
+            if (*before == ',' || *before == '(') bounds.opening = p;
+        }
+        if (p == bounds.opening) {
+            // Here the next text begins, so an earlier quote closed this one.
+            if (const char* end = undoubled_end(searched, p - 1)) return end;
+            searched = p;
+        }
+        if (next_statement(seen, p) != p) break;
+        seen = p;
+    }
+    return undoubled_end(searched, bounds.end);
 }
 
 // The beginning of the record whose equals sign is at p, if it is not before `first`; null when it is none.

@@ -39,6 +39,7 @@ struct Bounds {
     mutable const char* unclosed = file_end;  // the first comment that nothing closes
     // Between these, the search for the end of a text met none but doubled quotes.
     mutable const char *no_quote = end, *lone_quote = end;
+    mutable const char* opening = nullptr;  // past the last quote that was found in a text but seems to open another
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
