@@ -350,6 +350,27 @@ TEST_F(Exchange, ALargeFileIsReadLikeItsText) {
     EXPECT_TRUE(write() == expected);
 }
 
+// Some writers cut all lines at a fixed width, be it in the middle of a name, a number or a text.
+TEST_F(Exchange, LinesCutAtAnyWidth) {
+    std::string whole = file(
+        "#11=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.));\n#12=PRODUCT('it''s','a','\\X2\\03B1\\X0\\',(#11));"
+        "\n"
+        "#13=CARTESIAN_POINT('',(-1.25E-05,22.5,3.));\n#1314=VERTEX_POINT('',#13);");
+    read(whole);
+    auto expected = write();
+    ASSERT_EQ(expected.size(), 5u);
+    whole.erase(std::remove(whole.begin(), whole.end(), '\n'), whole.end());
+    for (std::size_t width = 17; width < 100; ++width) {
+        SCOPED_TRACE(width);
+        std::string cut = whole;
+        for (std::size_t end = width; end < cut.size(); end += width + 1) cut.insert(end, "\n");
+        read(cut);
+        ASSERT_NE(design, nullptr);
+        EXPECT_FALSE(report.lossy);
+        EXPECT_EQ(write(), expected);
+    }
+}
+
 TEST_F(Exchange, NestingIsLimitedAndSizeIsNot) {
     std::string deep, list;
     for (int i = 0; i < 100000; ++i) deep += "MATHS_TUPLE((";

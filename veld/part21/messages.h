@@ -30,6 +30,8 @@ public:
     void forget_before(const char* place) {
         if (m_line_start < place) line_of(place);
     }
+    // What follows is about a text that was put together from the one here.
+    void come_to(const char* place) { line_of(place); }
 
     VeldP21Report& report() { return m_report; }
 

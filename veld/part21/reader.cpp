@@ -304,26 +304,33 @@ static const char* without_blanks(const char* begin, const char* end) {
 
 void VeldP21Reader::find_record() {
     const char* start = m_next;
+    // Where one line was cut, others are too, and what is left of a number may look like another.
+    if (!m_joined.empty() && enter_joined(start, statement_end(start, m_bounds))) return;
+    if (enter_record() || enter_joined(start, m_next)) return;
+    if (m_number)
+        m_messages.loss(m_number, start, "The record is malformed and was left out.");
+    else
+        m_messages.loss(0, start, "A record begins with its number and '='; this one was left out.");
+}
+
+// Notes the record that begins here and makes its object; false when that can not be done.
+bool VeldP21Reader::enter_record() {
+    const char* start = m_next;
     const char* p = start + 1;
     std::uint64_t number;
     bool fits = p21::read_number(p, number), numbered = p != start + 1;
     Span written{start, p};
     p = skip(p);
+    m_number = fits ? number : 0;
     if (!numbered || *p != '=') {
+        m_number = 0;
         m_next = statement_end(start, m_bounds);
-        m_messages.loss(0, start, "A record begins with its number and '='; this one was left out.");
-        return;
-    }
-    if (!fits || !number) {
-        number = 0;
-        m_messages.loss(0, start, "No record can have the number %.*s; it gets a new one.",
-                        static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
+        return false;
     }
     p = skip(p + 1);
     if (*p == '#') {  // the next record
         m_next = p;
-        m_messages.loss(number, start, "The record is malformed and was left out.");
-        return;
+        return false;
     }
     const char* end = statement_end(p, m_bounds);
     if (end[-1] == ';' && end[-2] != ')') {
@@ -333,16 +340,40 @@ void VeldP21Reader::find_record() {
         if (is({last, end - 1}, "ENDSEC") || is({last, end - 1}, "END-ISO-10303-21")) end = last;
     }
     m_next = end;
-    m_number = number;
-    Target target = make_object(number, p, end);
-    if (!target) {
-        m_messages.loss(number, start, "The record is malformed and was left out.");
-        return;
+    Target target = make_object(m_number, p, end);
+    if (!target) return false;
+    if (!m_number) {
+        m_messages.loss(0, start, "No record can have the number %.*s; it gets a new one.",
+                        static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
+        if (fits && !m_zero) m_zero = target;
+        m_lacks_numbers = true;
     }
-    if (end[-1] != ';') m_messages.error(number, start, "The record does not end with a semicolon.");
-    if (fits && !number && !m_zero) m_zero = target;
-    m_lacks_numbers |= !number;
-    m_records.push_back({number, target, p});
+    if (end[-1] != ';') m_messages.error(m_number, start, "The record does not end with a semicolon.");
+    m_records.push_back({m_number, target, p});
+    return true;
+}
+
+// Some writers cut lines at a fixed width, be it in the middle of a name or number.
+bool VeldP21Reader::enter_joined(const char* begin, const char* end) {
+    if (end[-1] != ';' || !breaks_in_token(begin, end)) return false;
+    m_joined.push_back({begin, {}});
+    Joined& joined = m_joined.back();
+    std::remove_copy_if(begin, end, std::back_inserter(joined.text), is_break);
+    Bounds bounds(joined.text.data() + joined.text.size());
+    m_messages.come_to(begin);
+    std::swap(m_bounds, bounds);
+    m_next = joined.text.data();
+    bool sound = enter_record();
+    std::swap(m_bounds, bounds);
+    m_next = end;
+    if (!sound) {
+        m_joined.pop_back();
+        return false;
+    }
+    m_messages.warning(m_number, begin, "The record is read as if there were no line break in it.");
+    joined.record = m_records.back().text;
+    m_records.back().text = begin;
+    return true;
 }
 
 Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const char* end) {
@@ -447,10 +478,10 @@ unsigned VeldP21Reader::class_of_keyword(Span keyword) {
     if (size > 8) std::memcpy(&last, keyword.end - 8, 8);
     std::uint64_t hash = (first ^ last * 31 ^ size) * 0x9E3779B97F4A7C15u;
     Keyword& met = m_keywords[hash >> (64 - keyword_bits)];
-    if (size && met.text.size() == size && std::memcmp(met.text.begin, keyword.begin, size) == 0) return met.class_id;
+    if (size && met.text.size() == size && std::memcmp(met.text.data(), keyword.begin, size) == 0) return met.class_id;
     std::string name(keyword.begin, keyword.end);
     VeldType* type = name.empty() ? nullptr : m_names->entity(name);
-    met = {keyword, type ? class_of(type) : no_class};
+    met = {name, type ? class_of(type) : no_class};
     auto is_called = [&name](const char* known) { return known && veld_strcasecmp(known, name.c_str()) == 0; };
     if (type && type->domain() && !is_called(type->name()) && !is_called(type->domain()->short_name()))
         m_classes[met.class_id]->hooked = true;

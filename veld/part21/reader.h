@@ -10,6 +10,7 @@
 #include <veld/part21/text_record.h>
 #include <veld/union.h>
 
+#include <deque>
 #include <unordered_map>
 
 class VeldP21Reader {
@@ -70,6 +71,8 @@ private:
     void look_at_the_rest(const char* rest, bool in_data);
     void look_at_the_end();
     void find_record();
+    bool enter_record();
+    bool enter_joined(const char* begin, const char* end);
     Target make_object(std::uint64_t number, const char* text, const char* end);
     Target make_combined(const char* text);
     Target make_text_record(Span text);
@@ -81,6 +84,7 @@ private:
     // Second pass.
     void read_headers();
     void read_records();
+    void read_joined(const Record& record);
     void read_record(const Record& record);
     const char* read_values(const char* p, const std::vector<Field>& fields, std::size_t first, std::size_t count);
     const char* read_field(const Field& field, const char* p);
@@ -162,9 +166,17 @@ private:
     std::vector<Part> m_parts;
     const char* m_after_parts = nullptr;
 
+    // Records that line breaks spoiled in the middle of a name or number, without these; in the file's order.
+    struct Joined {
+        const char* place;  // in the file
+        std::string text;
+        const char* record = nullptr;
+    };
+    std::deque<Joined> m_joined;
+
     // The keywords met last, by a hash of theirs.
     struct Keyword {
-        Span text;
+        std::string text;
         unsigned class_id = no_class;
     };
     static constexpr int keyword_bits = 12;

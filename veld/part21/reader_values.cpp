@@ -20,21 +20,6 @@ bool is_after_value(const char* p) { return *p == ',' || *p == ')' || *p == ';' 
 
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
-// Whether a line ends in the middle of a number or name, as some writers have it.
-bool breaks_in_token(const char* p, const char* end) {
-    auto in_token = [](char c) { return is_name(c) || c == '.' || c == '#' || c == '-' || c == '+'; };
-    for (; p < end; ++p) {
-        if (*p == '\'') {
-            p = std::find(p + 1, end, '\'');
-        } else if (is_break(*p)) {
-            const char* next = std::find_if_not(p, end, is_break);
-            if (next != end && in_token(p[-1]) && in_token(*next)) return true;
-            p = next - 1;
-        }
-    }
-    return false;
-}
-
 // How many values the list at p holds; it has at least one.
 std::size_t value_count(const char* p, const Bounds& bounds) {
     std::size_t count = 0;
@@ -51,7 +36,9 @@ void VeldP21Reader::read_headers() {
     for (Span header : m_headers) {
         m_number = 0;
         Span keyword = word_at(header.begin);
-        VeldDomain* domain = schema ? schema->findDomain(std::string(keyword.begin, keyword.end).c_str()) : nullptr;
+        std::string name;
+        std::remove_copy_if(keyword.begin, keyword.end, std::back_inserter(name), is_break);
+        VeldDomain* domain = schema ? schema->findDomain(name.c_str()) : nullptr;
         if (domain && domain->type()) {
             VeldObject* object = made(m_design->pnewInstance(domain, 0));
             m_design->state().add_header(object);
@@ -73,17 +60,24 @@ void VeldP21Reader::read_records() {
     if (m_file)
         m_store->spare([&](std::size_t& size) {
             char* pages = m_file->hand_over(needed, size);
-            if (pages) {
-                m_messages.forget_before(pages + size);
-                m_keywords.assign(m_keywords.size(), {});
-            }
+            if (pages) m_messages.forget_before(pages + size);
             return pages;
         });
     for (const Record& record : m_records) {
         needed = record.text;
-        read_record(record);
+        !m_joined.empty() && m_joined.front().place == record.text ? read_joined(record) : read_record(record);
     }
     m_store->spare(nullptr);
+}
+
+void VeldP21Reader::read_joined(const Record& record) {
+    const Joined& joined = m_joined.front();
+    Bounds bounds(joined.text.data() + joined.text.size());
+    m_messages.come_to(record.text);
+    std::swap(m_bounds, bounds);
+    read_record({record.number, record.target, joined.record});
+    std::swap(m_bounds, bounds);
+    m_joined.pop_front();
 }
 
 void VeldP21Reader::read_record(const Record& record) {

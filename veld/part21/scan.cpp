@@ -134,16 +134,28 @@ const char* value_end(const char* first, const Bounds& bounds) {
     }
 }
 
+static bool is_known(Span word) {
+    static constexpr const char* words[] = {"ENDSEC",    "DATA",        "END-ISO-10303-21", "FILE_DESCRIPTION",
+                                            "FILE_NAME", "FILE_SCHEMA", "HEADER",           "ISO-10303-21"};
+    return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
+}
+
 Span word_at(const char* p) {
+    auto in_word = [](char c) { return is_name(c) || c == '-'; };
     const char* end = p + (*p == '!');
-    while (is_name(*end) || *end == '-') ++end;
-    return {p, end};
+    while (in_word(*end)) ++end;
+    if (!is_break(*end) || end == p) return {p, end};
+    // Lines that were cut at a fixed width can go on in the middle of it.
+    const char* rest = end;
+    while (is_break(*rest)) ++rest;
+    const char* longer = rest;
+    while (in_word(*longer)) ++longer;
+    return {p, longer != rest && is_known({p, longer}) ? longer : end};
 }
 
 bool is(Span word, const char* what) {
     const char* p = word.begin;
-    for (; p != word.end && *what && upper(*p) == *what; ++p, ++what) {
-    }
+    for (; p != word.end && *what && (is_break(*p) || upper(*p) == *what); ++p) what += !is_break(*p);
     return p == word.end && !*what;
 }
 
@@ -155,11 +167,8 @@ bool begins_statement(const char* p) {
         while (*p == ' ' || *p == '\t') ++p;
         return *p == '=';
     }
-    static constexpr const char* words[] = {"ENDSEC",      "DATA",  "END-ISO-10303-21", "FILE_DESCRIPTION", "FILE_NAME",
-                                            "FILE_SCHEMA", "HEADER"};
     Span word = word_at(p);
-    if (!word.size() || (*word.end != ';' && *word.end != '(')) return false;
-    return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
+    return word.size() && (*word.end == ';' || *word.end == '(') && is_known(word);
 }
 
 const char* statement_end(const char* first, const Bounds& bounds) {
@@ -250,6 +259,20 @@ bool is_well_formed(Span values) {
         if (p >= values.end) return depth == 0;
         if (*p++ != ',') return false;
     }
+}
+
+bool breaks_in_token(const char* p, const char* end) {
+    auto in_token = [](char c) { return is_name(c) || c == '.' || c == '#' || c == '-' || c == '+'; };
+    for (; p < end; ++p) {
+        if (*p == '\'') {
+            p = std::find(p + 1, end, '\'');
+        } else if (is_break(*p)) {
+            const char* next = std::find_if_not(p, end, is_break);
+            if (next != end && in_token(p[-1]) && in_token(*next)) return true;
+            p = next - 1;
+        }
+    }
+    return false;
 }
 
 const char* next_reference(const char* p, const char* end) {

@@ -139,6 +139,9 @@ inline constexpr std::size_t deepest_nesting = 200;
 // Whether a value, or several with commas between them, can stand in a file as it is.
 bool is_well_formed(Span values);
 
+// Whether a line ends in the middle of a number or name, as some writers have it.
+bool breaks_in_token(const char* p, const char* end);
+
 // The next reference in a well-formed text, past its texts and comments; the end when there is none.
 const char* next_reference(const char* p, const char* end);
 
