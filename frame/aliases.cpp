@@ -122,10 +122,8 @@ void meklib_add_protocol_names(VeldDesign* schema) {
 
     aliases->put("machining_feature", "instanced_feature");
     aliases->put("advanced_brep_representation", "advanced_brep_shape_representation");
-    if (VeldDomain* domain = schema->findDomain("advanced_brep_shape_representation")) {
-        domain->typeAttributes();  // made here, once for all threads
+    if (VeldDomain* domain = schema->findDomain("advanced_brep_shape_representation"))
         domain->p21_read_attributes = meklib_p21_alias_attributes;
-    }
 }
 
 MeklibP21AttReadManager::MeklibP21AttReadManager() = default;

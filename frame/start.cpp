@@ -18,11 +18,15 @@
 #endif
 
 void meklib_init() {
-    meklib_force_load_all();
-    VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
-    meklib_schema();
-    for (int protocol = meklib_schema_ap203; protocol <= meklib_schema_ap242; ++protocol)
-        meklib_schema_context(static_cast<MeklibSchemaType>(protocol));
+    // Once, also when several plug-ins that know nothing of each other call it at the same time.
+    [[maybe_unused]] static const bool started = [] {
+        meklib_force_load_all();
+        VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
+        meklib_schema();
+        for (int protocol = meklib_schema_ap203; protocol <= meklib_schema_ap242; ++protocol)
+            meklib_schema_context(static_cast<MeklibSchemaType>(protocol));
+        return true;
+    }();
 }
 
 void mek_schema_force_load() { meklib_force_load_all(); }

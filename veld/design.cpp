@@ -231,6 +231,9 @@ public:
             if (kind == "VeldDefType") defined(walk.object());
         }
         VeldType::notes_complete();
+        // Made here, before there are other threads.
+        for (auto& [name, domain] : m_state.domains)
+            if (m_sound && veld_is_object(domain)) domain->typeAttributes();
         return m_sound;
     }
 

@@ -20,7 +20,8 @@ VeldDomain* VeldAttribute::domain() {
 }
 
 VeldDomain::VeldDomain() noexcept = default;
-VeldDomain::VeldDomain(VeldType* type) : m_name(const_cast<char*>(type->name())), m_type(type) {}
+VeldDomain::VeldDomain(VeldType* type)
+    : m_name(const_cast<char*>(type->name())), m_record(new ListOfVeldAttribute), m_type(type) {}
 
 void VeldDomain::add_short_name(const char* name) {
     if (!m_other_short_names) m_other_short_names = new (design_section(), nullptr) ListOfString;

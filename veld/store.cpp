@@ -217,7 +217,7 @@ void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
 void VeldNotes::forget(VeldObject* owner, const void* slot) {
     m_notes.erase({owner, slot});
     auto other = m_notes.lower_bound({owner, nullptr});
-    if (other == m_notes.end() || other->first.first != owner)
+    if (!owner->is_annexed() && (other == m_notes.end() || other->first.first != owner))
         owner->m_flags &= static_cast<std::uint8_t>(~VeldObject::flag_noted);
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 
 namespace {
 
@@ -192,8 +193,11 @@ unsigned VeldType::find_variable(const char* name) const {
 }
 
 VeldDomain* VeldType::acquireDomain() {
-    if (!m_domain) m_domain = ::new VeldDomain(this);
-    return m_domain;
+    if (VeldDomain* known = domain()) return known;
+    static std::mutex first_use;
+    std::lock_guard lock(first_use);
+    if (!domain()) m_domain.store(::new VeldDomain(this), std::memory_order_release);
+    return domain();
 }
 
 void VeldType::note_optional(unsigned variable) { m_variables[variable].optional = true; }

@@ -134,7 +134,7 @@ public:
     unsigned find_variable(const char* name) const;
 
     // The dictionary's entry for this type; acquireDomain makes one when there is none.
-    VeldDomain* domain() const { return m_domain; }
+    VeldDomain* domain() const { return m_domain.load(std::memory_order_acquire); }
     VeldDomain* acquireDomain();
 
     // What only a data dictionary tells, noted when its design is activated.
@@ -168,7 +168,6 @@ private:
     VeldCreator m_creator = nullptr;
     VeldTypeInit m_init = nullptr;
     VeldAddress m_address = nullptr;
-    VeldDomain* m_domain = nullptr;
     unsigned m_size;
     unsigned m_index;
     State m_state = State::registered;
@@ -185,6 +184,7 @@ private:
     // Made on first use, by whichever thread comes first.
     mutable std::atomic<Record*> m_record{nullptr};
     std::atomic<VeldAttribute*> m_attributes{nullptr};
+    std::atomic<VeldDomain*> m_domain{nullptr};
 };
 
 inline VeldType* VeldTypePtr::operator->() {

@@ -15,7 +15,7 @@
 #include <meklib/protocols.h>
 #include <veld/veld.h>
 
-// To be called once, before anything else of the library, from one thread.
+// To be called before anything else of the library; what it does is done once.
 MEKLIB_API void meklib_init();
 
 // Completes all types; meklib_init does it too.

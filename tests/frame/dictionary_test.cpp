@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 #include <meklib/meklib.h>
 
+#include <atomic>
 #include <map>
+#include <thread>
 
 #include "messages.h"
 
@@ -39,6 +41,22 @@ TEST(Dictionary, IsBuiltOnce) {
     }
     EXPECT_EQ(VeldP21Parser::set_schemas_fn, meklib_p21_set_schemas);
     EXPECT_EQ(messages.text(), "");
+}
+
+// In a process of its own, as ctest runs it, nothing of the library has been used before.
+TEST(Dictionary, IsThereForThreadsThatBeginAtOnce) {
+    std::atomic<unsigned> ready{0}, attributes{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([&] {
+            for (++ready; ready < 8;) std::this_thread::yield();
+            meklib_init();
+            for (VeldType* type : VeldType::all()) attributes += type->acquireDomain()->typeAttributes()->size();
+        });
+    for (std::thread& thread : threads) thread.join();
+    unsigned expected = 0;
+    for (VeldType* type : VeldType::all()) expected += type->domain()->typeAttributes()->size();
+    EXPECT_EQ(attributes, 8 * expected);
 }
 
 TEST(Dictionary, HoldsTheWholeSchema) {
