@@ -26,6 +26,8 @@ public:
     // Replaces the file only when all is written; false leaves what was there. Only a file that can not be replaced,
     // such as a mounted one, is then written over, and if that fails the message says where the new text is.
     static bool write(VeldDesign* design, const char* path, VeldP21Report* report = nullptr);
+    // All designs into one file: header, protocol and instance numbers are those of the first.
+    static bool write(const std::vector<VeldDesign*>& designs, const char* path, VeldP21Report* report = nullptr);
 
     static int use_short_names;
 };

@@ -520,6 +520,27 @@ TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
     VELD.closeDesign(other);
 }
 
+TEST_F(Exchange, SeveralDesignsGoIntoOneFile) {
+    const std::string text =
+        file("#1=VERTEX_POINT('',#3);\n#2=NO_SUCH(#1);\n#3=CARTESIAN_POINT('b',(1.));\n#4=NOR_SUCH();");
+    VeldDesign* other = VeldP21Parser::read(text.data(), text.size(), "other.stp");
+    read(file("#1=VERTEX_LOOP('',$);\n#4=CARTESIAN_POINT('a',(1.));", ap203));
+    object<mek_vertex_loop>(1)->loop_vertex(veld_cast<mek_vertex>(other->findObject(1)));
+    std::string path = folder / "written.stp";
+    ASSERT_TRUE(VeldP21Writer::write({design, other, nullptr, design}, path.c_str(), &report));
+    EXPECT_FALSE(report.lossy);
+    EXPECT_EQ(report.records, 6u);
+    close();
+    VELD.closeDesign(other);
+    design = VeldP21Parser::read(path.c_str());
+    EXPECT_EQ(meklib_get_schema(design), meklib_schema_ap203);
+    EXPECT_STREQ(object<mek_cartesian_point>(4)->name(), "a");
+    auto* vertex = veld_cast<mek_vertex_point>(object<mek_vertex_loop>(1)->loop_vertex());
+    ASSERT_TRUE(vertex);
+    EXPECT_STREQ(veld_cast<mek_cartesian_point>(vertex->vertex_geometry())->name(), "b");
+    EXPECT_FALSE(VeldP21Writer::write(std::vector<VeldDesign*>(), path.c_str()));
+}
+
 struct Manager : VeldManager {
     unsigned manager_type() override { return 1; }
 };

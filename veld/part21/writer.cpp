@@ -10,7 +10,8 @@ using namespace p21;
 
 int VeldP21Writer::use_short_names = 0;
 
-bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* report) {
+static bool write_file(VeldDesign* design, const std::vector<VeldDesign*>& all, const char* path,
+                       VeldP21Report* report) {
     VeldP21Report own;
     VeldP21Report& result = report ? * report = {} : own;
     auto fail = [path, &result](const char* text) {
@@ -22,7 +23,7 @@ bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* r
     if (!design) return fail("The file was not written: there is no design.");
     try {
         Output output(path);
-        if (output.problem().empty() && !VeldP21Emitter(design, path, output, result).write())
+        if (output.problem().empty() && !VeldP21Emitter(design, path, output, result).write(all))
             return fail(
                 "The file was not written: there is no schema to write it by; initialise the library that has "
                 "one first.");
@@ -32,7 +33,15 @@ bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* r
     }
 }
 
-bool VeldP21Emitter::write() {
+bool VeldP21Writer::write(VeldDesign* design, const char* path, VeldP21Report* report) {
+    return write_file(design, {}, path, report);
+}
+
+bool VeldP21Writer::write(const std::vector<VeldDesign*>& designs, const char* path, VeldP21Report* report) {
+    return write_file(designs.empty() ? nullptr : designs.front(), designs, path, report);
+}
+
+bool VeldP21Emitter::write(const std::vector<VeldDesign*>& designs) {
     if (!*schema_name()) return false;
     write_header();
     m_output.put("DATA;\n");
@@ -43,6 +52,8 @@ bool VeldP21Emitter::write() {
         auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
         write_record(start, plan, object->p21_id());
     }
+    for (std::size_t i = 1; i < designs.size(); ++i)
+        for (VeldWalk others(designs[i], nullptr); others.next();) m_numbers.of(others.object());
     for (std::size_t i = 0; i < m_numbers.guests().size(); ++i) {  // writing one may bring others
         VeldObject* guest = m_numbers.guests()[i];
         const Plan& plan = m_plans.plan_of(guest->classType().operator->());

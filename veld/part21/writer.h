@@ -22,7 +22,7 @@ public:
           m_forms(&m_section->store().forms()),
           m_same_protocol(m_section->ap_context() == design->state().file_context) {}
 
-    bool write();  // false when there is no schema
+    bool write(const std::vector<VeldDesign*>& designs);  // false when there is no schema
 
 private:
     using Span = p21::Span;
