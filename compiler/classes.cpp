@@ -250,9 +250,12 @@ std::string declarations_text(const Schema& schema, const std::string& state) {
     out << "// Declares every type of the schema and defines none.\n"
         << "// State " << state << ": changes with any class, so that a build notices.\n"
         << "#pragma once\n\n#include <meklib/api.h>\n#include <veld/api.h>\n\n";
+    const Definition* definition = nullptr;  // aggregates stand in the header of the class before them
     for (const Class& type : schema.classes()) {
-        bool enumeration = !type.aggregate && type.definition->kind == Definition::enumeration;
-        out << (enumeration ? "enum " : "class ") << class_name(type) << (enumeration ? " : int;\n" : ";\n");
+        if (!type.aggregate) definition = type.definition;
+        bool enumeration = !type.aggregate && definition->kind == Definition::enumeration;
+        out << (enumeration ? "enum " : "class ") << class_name(type) << (enumeration ? " : int;" : ";")
+            << "  // <meklib/" << definition->subject << ".h>\n";
     }
     out << '\n';
     for (const Class& type : schema.classes())

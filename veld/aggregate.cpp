@@ -113,13 +113,13 @@ VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
 }
 
 char VeldAggregate::isObjectAllowed(VeldObject* object, unsigned index) {
-    return classType()->kind() == VeldKind::objects && veld_cast(object, slotType(nullptr, index)) != nullptr;
+    return classType()->kind() == VeldKind::objects && veld_fits(slotType(nullptr, index), object);
 }
 
 char VeldAggregate::addObject(VeldObject* object) {
-    if (!isObjectAllowed(object, m_count)) return 0;
     VeldTypePtr& type = slotType(nullptr, m_count);
-    void* part = veld_cast(object, type);
+    void* part = classType()->kind() == VeldKind::objects ? veld_value_for(type, object, design_section()) : nullptr;
+    if (!part) return 0;
     classType()->aggregate_kind() == VeldAggregateKind::set ? _addIfAbsent(part, type) : _add(part, type);
     return 1;
 }

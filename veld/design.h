@@ -103,6 +103,9 @@ private:
     std::unique_ptr<State> m_state;
 };
 
+// A new object in the design, which owns it: veld_make<mek_product>(design).
+template <class T> T* veld_make(VeldDesign* design) { return new (design->dflt_section(), nullptr) T; }
+
 // The prefix of an object identifier as exchange between designs uses it, and the numbers it stands for here.
 struct VeldOIDPrefix {
     unsigned char bytes[20];

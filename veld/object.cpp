@@ -1,5 +1,4 @@
 #include <veld/store.h>
-#include <veld/union.h>
 
 #include <atomic>
 
@@ -91,14 +90,31 @@ VeldAttribute* VeldObject::getAttribute(const char* name) {
 namespace {
 
 struct Slot {
-    const VeldField* field = nullptr;
+    VeldType* type = nullptr;  // null when there is no such slot
     void* address = nullptr;
+    const VeldField* field = nullptr;  // of an entity object
 };
 
-Slot slot_of(VeldObject* object, const char* name) {
-    const VeldField* field = name ? object->classType()->field(name) : nullptr;
+Slot slot_of(VeldObject* object, const VeldField* field) {
     if (!field) return {};
-    return {field, static_cast<char*>(object->_address()) + field->offset};
+    return {field->type, static_cast<char*>(object->_address()) + field->offset, field};
+}
+
+Slot slot_of(VeldObject* object, const char* name) {
+    return slot_of(object, name ? object->classType()->field(name) : nullptr);
+}
+
+Slot slot_at(VeldObject* object, unsigned index) {
+    VeldType* type = object->classType().operator->();
+    if (type->kind() == VeldKind::select) {
+        unsigned member = static_cast<VeldUnion*>(object)->member();
+        if (index || member >= type->variables().size()) return {};
+        return {type->variables()[member].type->operator->(), object->slotAddress(nullptr, 0).address()};
+    }
+    if (type->aggregate_kind() == VeldAggregateKind::none)
+        return slot_of(object, index < type->fields().size() ? &type->fields()[index] : nullptr);
+    if (index >= object->size()) return {};
+    return {type->element(), object->slotAddress(nullptr, index).address()};
 }
 
 bool is_reference(VeldKind kind) {
@@ -106,75 +122,83 @@ bool is_reference(VeldKind kind) {
            kind == VeldKind::enumerations || kind == VeldKind::values;
 }
 
+bool is_text(const VeldType* type) {
+    return type && (type->kind() == VeldKind::text || type->kind() == VeldKind::binary);
+}
+
+// False when the type is no enumeration that has this item. A null name stands for no item.
+bool find_item(const VeldType* type, const char* name, int& item) {
+    if (!type || type->kind() != VeldKind::enumeration) return false;
+    unsigned found = name ? type->find_variable(name) : VeldType::absent;
+    item = static_cast<int>(found);
+    return !name || found != VeldType::absent;
+}
+
+VeldObject* object_in(VeldObject* owner, const Slot& slot) {
+    if (!slot.type || !is_reference(slot.type->kind())) return nullptr;
+    void* part = veld_reference(owner, *static_cast<void**>(slot.address));
+    return part ? slot.type->address()(part) : nullptr;
+}
+
+const char* string_in(const Slot& slot) {
+    if (is_text(slot.type)) return *static_cast<char**>(slot.address);
+    if (!slot.type || slot.type->kind() != VeldKind::enumeration) return nullptr;
+    auto item = static_cast<unsigned>(*static_cast<int*>(slot.address));
+    return item < slot.type->variables().size() ? slot.type->variables()[item].name : nullptr;
+}
+
 }  // namespace
 
 char VeldObject::putObject(VeldObject* value, const char* attribute, unsigned) {
     Slot slot = slot_of(this, attribute);
-    if (!slot.field || !is_reference(slot.field->kind)) return 0;
-    void* part = value ? veld_cast(value, slot.field->type->pointer()) : nullptr;
+    if (!slot.type || !is_reference(slot.type->kind())) return 0;
+    void* part = veld_value_for(slot.type->pointer(), value, design_section());
     if (value && !part) return 0;
     veld_store(this, *static_cast<void**>(slot.address), part);
     return 1;
 }
 
 char VeldObject::putObject(VeldObject* value, unsigned index) {
-    VeldType* type = classType().operator->();
-    if (type->kind() != VeldKind::objects) return 0;
-    void* part = value ? veld_cast(value, slotType(nullptr, index)) : nullptr;
+    if (classType()->kind() != VeldKind::objects) return 0;
+    VeldTypePtr& type = slotType(nullptr, index);
+    void* part = veld_value_for(type, value, design_section());
     if (value && !part) return 0;
-    return static_cast<VeldAggregate*>(this)->_put(part, slotType(nullptr, index), index);
+    return static_cast<VeldAggregate*>(this)->_put(part, type, index);
 }
 
 char VeldObject::putString(const char* value, const char* attribute, unsigned) {
     Slot slot = slot_of(this, attribute);
-    if (!slot.field || (slot.field->kind != VeldKind::text && slot.field->kind != VeldKind::binary)) return 0;
-    veld_update_prim(this, static_cast<char**>(slot.address), value);
+    int item;
+    if (is_text(slot.type))
+        veld_update_prim(this, static_cast<char**>(slot.address), value);
+    else if (find_item(slot.type, value, item))
+        veld_store(this, *static_cast<int*>(slot.address), item);
+    else
+        return 0;
     return 1;
 }
 
 char VeldObject::putString(const char* value, unsigned index) {
     VeldType* type = classType().operator->();
-    if (type->kind() != VeldKind::values || type->element()->kind() != VeldKind::text) return 0;
+    if (type->aggregate_kind() == VeldAggregateKind::none) return 0;
+    auto* aggregate = static_cast<VeldAggregate*>(this);
+    int item;
+    if (find_item(type->element(), value, item)) return aggregate->_put(item, index);
+    if (!is_text(type->element())) return 0;
     if (type->aggregate_kind() == VeldAggregateKind::set && static_cast<SetOfString*>(this)->contains(value)) return 1;
-    return static_cast<VeldAggregate*>(this)->put_text(index, value);
+    return aggregate->put_text(index, value);
 }
 
 VeldObject* VeldObject::getObject(const char* attribute) {
     Slot slot = slot_of(this, attribute);
-    if (!slot.field || !is_reference(slot.field->kind)) return nullptr;
-    if (slot.field->type->aggregate_kind() != VeldAggregateKind::none)
-        return veld_aggregate(this, *static_cast<VeldAggregate**>(slot.address), slot.field->type->pointer());
-    void* part = veld_reference(this, *static_cast<void**>(slot.address));
-    return part ? slot.field->type->address()(part) : nullptr;
+    if (slot.type && slot.type->aggregate_kind() != VeldAggregateKind::none)
+        return veld_aggregate(this, *static_cast<VeldAggregate**>(slot.address), slot.type->pointer());
+    return object_in(this, slot);
 }
 
-VeldObject* VeldObject::objectAt(unsigned index) {
-    VeldType* type = classType().operator->();
-    VeldType* held = nullptr;
-    void* slot = nullptr;
-    if (type->kind() == VeldKind::select) {
-        auto* select = static_cast<VeldUnion*>(this);
-        if (index || select->member() >= type->variables().size()) return nullptr;
-        held = type->variables()[select->member()].type->operator->();
-        slot = select->slotAddress(nullptr, 0).address();
-    } else if (type->aggregate_kind() != VeldAggregateKind::none) {
-        if (index >= size()) return nullptr;
-        held = type->element();
-        slot = slotAddress(nullptr, index).address();
-    } else if (index < type->fields().size()) {
-        held = type->fields()[index].type;
-        slot = static_cast<char*>(_address()) + type->fields()[index].offset;
-    }
-    if (!held || !is_reference(held->kind())) return nullptr;
-    void* part = veld_reference(this, *static_cast<void**>(slot));
-    return part ? held->address()(part) : nullptr;
-}
-
-const char* VeldObject::getString(const char* attribute) {
-    Slot slot = slot_of(this, attribute);
-    if (!slot.field || (slot.field->kind != VeldKind::text && slot.field->kind != VeldKind::binary)) return nullptr;
-    return *static_cast<char**>(slot.address);
-}
+VeldObject* VeldObject::objectAt(unsigned index) { return object_in(this, slot_at(this, index)); }
+const char* VeldObject::getString(const char* attribute) { return string_in(slot_of(this, attribute)); }
+const char* VeldObject::stringAt(unsigned index) { return string_in(slot_at(this, index)); }
 
 bool VeldObject::has_value(const char* attribute) {
     Slot slot = slot_of(this, attribute);
@@ -221,11 +245,14 @@ void veld_delete(VeldObject* object) {
 }
 
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {
-    if (!veld_is_object(object)) return nullptr;
-    VeldType* of = object->classType().operator->();
-    unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
-    if (part != VeldType::absent) return static_cast<char*>(object->_address()) + part;
-    return object->is_annexed() ? VeldAnnexes::cast(object, type) : nullptr;
+    while (veld_is_object(object)) {
+        VeldType* of = object->classType().operator->();
+        unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
+        if (part != VeldType::absent) return static_cast<char*>(object->_address()) + part;
+        if (of->kind() != VeldKind::select) return object->is_annexed() ? VeldAnnexes::cast(object, type) : nullptr;
+        object = object->objectAt(0);
+    }
+    return nullptr;
 }
 
 void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store_optional(owner, *slot, value); }

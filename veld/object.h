@@ -72,7 +72,7 @@ public:
     // Generic access by name, or by position to an aggregate's elements. The name may be preceded by the
     // declaring entity ("si_unit.name") where an object has two attributes of one name. The put functions
     // answer 0 and change nothing when there is no such attribute or it takes no such value. Beside a name the index
-    // means nothing.
+    // means nothing. Where a select stands, an object is put into a new one; an enumeration's value goes by its name.
     char putObject(VeldObject* value, const char* attribute, unsigned index);
     char putObject(VeldObject* value, unsigned index);
     char putString(const char* value, const char* attribute, unsigned index);
@@ -82,6 +82,7 @@ public:
     // holds; null when there is no object.
     VeldObject* objectAt(unsigned index);
     const char* getString(const char* attribute);
+    const char* stringAt(unsigned index);  // at the same places
 
     bool has_value(const char* attribute);
     void clear_value(const char* attribute);
@@ -147,7 +148,7 @@ public:
 // Destroys one object; what refers to it reads null from then on.
 VELD_API void veld_delete(VeldObject* object);
 
-// The part of another type in the object, or null when it has none.
+// The part of another type in the object, or in what it holds when it is a select; null when there is none.
 VELD_API void* veld_cast(VeldObject* object, VeldTypePtr& type);
 
 // From any part of an object to another class of it: veld_cast<mek_face>(item).

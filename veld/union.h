@@ -44,6 +44,7 @@ protected:
     void put(unsigned member, const char* value);
 
 private:
+    friend struct VeldMemberPath;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
 

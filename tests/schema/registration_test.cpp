@@ -176,6 +176,23 @@ TEST_F(Registration, AgreesWithTheSources) {
     EXPECT_EQ(combinations, listed);
 }
 
+// Where a class is not complete, the compiler shows the line that declares it.
+TEST(Declarations, TellTheHeader) {
+    std::istringstream lines(text_of(fs::path(GENERATED) / "include/meklib/declarations.h"));
+    std::map<std::string, std::string> headers;
+    for (std::string line; std::getline(lines, line);) {
+        std::size_t begin = line.find("  // <");
+        if (begin == std::string::npos) continue;
+        std::string name = line.substr(line.find(' ') + 1), header = line.substr(begin + 6);
+        std::string& text = headers[header.substr(0, header.find('>'))];
+        if (text.empty()) text = text_of(fs::path(GENERATED) / "include" / header.substr(0, header.find('>')));
+        name.resize(name.find_first_of(" ;"));
+        bool is_aggregate = name.compare(0, 4, "mek_") != 0;
+        EXPECT_TRUE(is_aggregate || text.find('/' + name + ".h>") != std::string::npos) << line;
+    }
+    EXPECT_EQ(headers.size(), 13u);
+}
+
 TEST(Examples, AreWhatTheCompilerWrites) {
     std::map<std::string, fs::path> generated;
     for (const auto& file : fs::recursive_directory_iterator(GENERATED))

@@ -14,7 +14,7 @@ protected:
         section = design->dflt_section();
     }
     void TearDown() override { VELD.closeDesign(design); }
-    template <class T> T* make() { return new (section, nullptr) T; }
+    template <class T> T* make() { return veld_make<T>(design); }
 
     VeldDesign* design;
     VeldDesignSection* section;
@@ -311,6 +311,90 @@ TEST_F(Objects, SelectsHoldOneMember) {
     EXPECT_EQ(measure->_circle(), nullptr);
     measure->_item(nullptr);
     EXPECT_TRUE(measure->is_item());
+}
+
+TEST_F(Objects, AreCastThroughSelects) {
+    auto* inner = make<shp_target>();
+    auto* outer = make<shp_measure>();
+    outer->_target(inner);
+    EXPECT_EQ(veld_cast<shp_tagged>(outer), nullptr);
+    auto* both = make<shp_tagged_circle>();
+    inner->_tagged(both);
+    EXPECT_EQ(veld_cast<shp_circle>(outer), static_cast<shp_circle*>(both));
+    EXPECT_EQ(veld_cast<shp_target>(outer), inner);
+    EXPECT_EQ(veld_cast<shp_measure>(outer), outer);
+    EXPECT_EQ(veld_cast<shp_point>(outer), nullptr);
+    EXPECT_EQ(outer->_circle(), static_cast<shp_circle*>(both)) << "a member that it could hold as well";
+    outer->_length(1);
+    EXPECT_EQ(veld_cast<shp_item>(outer), nullptr);
+}
+
+TEST_F(Objects, ArePutIntoSelects) {
+    auto* circle = make<shp_circle>();
+    auto* both = make<shp_tagged_circle>();
+    auto* tagged = make<shp_tagged>();
+    auto* set = make<SetOfshp_measure>();
+    auto* colours = make<ListOfshp_colour>();
+    auto put = [&](VeldObject* object) -> shp_measure* {
+        EXPECT_TRUE(circle->putObject(object, "size_given", 0));
+        EXPECT_TRUE(set->isObjectAllowed(object, 0));
+        EXPECT_TRUE(set->putObject(object, 0u));
+        EXPECT_EQ(set->first()->member(), circle->size_given()->member());
+        return circle->size_given();
+    };
+    EXPECT_TRUE(put(make<shp_point>())->is_item());
+    EXPECT_TRUE(put(both)->is_circle()) << "nearer than an item";
+    EXPECT_EQ(circle->size_given()->_circle(), both);
+    ASSERT_TRUE(put(tagged)->is_target());
+    EXPECT_EQ(circle->size_given()->_target()->_tagged(), tagged);
+
+    shp_measure* held = circle->size_given();
+    EXPECT_EQ(put(held), held) << "a select of that type stays what it is";
+    auto* target = make<shp_target>();
+    target->_tagged(both);
+    EXPECT_EQ(put(target)->_target(), target) << "a member takes it";
+    EXPECT_TRUE(circle->putObject(held, "centre", 0) == 0 && !circle->centre()) << "it holds no point";
+
+    EXPECT_FALSE(circle->putObject(colours, "size_given", 0));
+    EXPECT_FALSE(set->isObjectAllowed(colours, 0) || set->addObject(colours) || set->putObject(colours, 0u));
+    EXPECT_EQ(circle->size_given()->_target(), target);
+    EXPECT_TRUE(set->addObject(circle));
+    EXPECT_EQ(set->last()->_circle(), circle);
+    EXPECT_TRUE(circle->putObject(nullptr, "size_given", 0));
+    EXPECT_EQ(circle->size_given(), nullptr);
+}
+
+TEST_F(Objects, EnumerationValuesHaveNames) {
+    auto* curve = make<shp_curve>();
+    EXPECT_EQ(curve->getString("colour"), nullptr);
+    EXPECT_TRUE(curve->putString("GREEN", "colour", 0));
+    EXPECT_EQ(curve->colour(), shp_colour_green);
+    EXPECT_STREQ(curve->getString("colour"), "green");
+    EXPECT_STREQ(curve->stringAt(1), "green");
+    EXPECT_FALSE(curve->putString("mauve", "colour", 0));
+    EXPECT_EQ(curve->colour(), shp_colour_green);
+    EXPECT_TRUE(curve->putString(nullptr, "colour", 0));
+    EXPECT_EQ(curve->colour(), shp_colour_unset);
+
+    auto* colours = make<ListOfshp_colour>();
+    EXPECT_TRUE(colours->putString("red", 1));
+    EXPECT_FALSE(colours->putString("mauve", 5));
+    ASSERT_EQ(colours->size(), 2u);
+    EXPECT_EQ(colours->stringAt(0), nullptr);
+    EXPECT_STREQ(colours->stringAt(1), "red");
+    EXPECT_EQ(colours->stringAt(2), nullptr);
+
+    auto* measure = make<shp_measure>();
+    EXPECT_EQ(measure->stringAt(0), nullptr);
+    measure->_colour(shp_colour_red);
+    EXPECT_STREQ(measure->stringAt(0), "red");
+    measure->_label("text");
+    EXPECT_STREQ(measure->stringAt(0), "text");
+    measure->_length(1);
+    EXPECT_EQ(measure->stringAt(0), nullptr);
+    auto* texts = make<ListOfString>();
+    texts->add("one");
+    EXPECT_STREQ(texts->stringAt(0), "one");
 }
 
 }  // namespace

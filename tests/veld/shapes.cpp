@@ -41,6 +41,8 @@ VELD_REGISTER_SELECT(shp_measure, "measure", "shapes") {
         ->variable(veldtype_shp_target, "_target", nullptr);
 }
 
+VELD_REGISTER_AGGREGATE(SetOfshp_measure, "SetOfmeasure")
+
 VELD_REGISTER_SELECT(shp_target, "target", "shapes") { type->variable(veldtype_shp_tagged, "_tagged", nullptr); }
 
 VeldDesign* shp_schema() {

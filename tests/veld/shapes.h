@@ -13,10 +13,11 @@ class shp_measure;
 class shp_target;
 class SetOfshp_item;
 class ListOfshp_point;
+class SetOfshp_measure;
 enum shp_colour : int;
 extern VeldTypePtr veldtype_shp_item, veldtype_shp_point, veldtype_shp_curve, veldtype_shp_circle, veldtype_shp_tagged,
     veldtype_shp_tagged_circle, veldtype_shp_measure, veldtype_shp_target, veldtype_SetOfshp_item,
-    veldtype_ListOfshp_point, veldtype_shp_colour, veldtype_ListOfshp_colour;
+    veldtype_ListOfshp_point, veldtype_SetOfshp_measure, veldtype_shp_colour, veldtype_ListOfshp_colour;
 
 enum shp_colour : int { shp_colour_unset = -1, shp_colour_red, shp_colour_green };
 void veld_update_prim(VeldObject* owner, shp_colour* slot, shp_colour value);
@@ -129,6 +130,8 @@ public:
     shp_target* _target();
     void _target(shp_target* value);
 };
+
+VELD_SET(, SetOfshp_measure, shp_measure)
 
 class shp_target : public VeldUnion {
     VELD_SELECT(, shp_target)

@@ -17,46 +17,6 @@ void add_entities(const VeldType* type, std::vector<const VeldType*>& entities) 
     if (!type->is_complex()) entities.push_back(type);
 }
 
-// Looks for a member in a select, then in the selects among its members, and so on. `fit` tells how well a member
-// fits: the lower the better, `absent` not at all.
-template <class Fit> Path nearest_member(VeldType* select, Fit fit) {
-    struct Place {
-        VeldType* select;
-        std::size_t outer;
-        unsigned member;
-    };
-    std::vector<Place> places{{select, 0, 0}};
-    for (std::size_t level = 0, level_end = 1; level < level_end;) {
-        unsigned best = VeldType::absent;
-        Place found{};
-        for (std::size_t i = level; i < level_end; ++i) {
-            VeldType* of = places[i].select;
-            for (unsigned member = 0; member < of->variables().size(); ++member) {
-                VeldType* type = of->variables()[member].type->operator->();
-                unsigned value = fit(of->variables()[member], type);
-                if (value < best) {
-                    best = value;
-                    found = {of, i, member};
-                }
-                auto known = [type](const Place& place) { return place.select == type; };
-                if (type->kind() == VeldKind::select && std::none_of(places.begin(), places.end(), known))
-                    places.push_back({type, i, member});
-            }
-        }
-        if (best != VeldType::absent) {
-            Path path;
-            path.steps.push_back({found.select, found.member});
-            for (std::size_t i = found.outer; i; i = places[i].outer)
-                path.steps.push_back({places[places[i].outer].select, places[i].member});
-            std::reverse(path.steps.begin(), path.steps.end());
-            return path;
-        }
-        level = level_end;
-        level_end = places.size();
-    }
-    return {};
-}
-
 }  // namespace
 
 std::vector<const VeldType*> entities_of(const VeldType* type) {
@@ -158,16 +118,10 @@ VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
     return best;
 }
 
-Path Names::member_for(VeldType* select, const VeldType* of) {
-    return nearest_member(select, [of](const VeldVariable&, const VeldType* type) {
-        return type->kind() == VeldKind::object ? of->distance(type) : VeldType::absent;
-    });
-}
-
 Path Names::member_for(VeldType* select, const std::string& keyword) const {
     Path path;
     for (std::string name = veld_lower(keyword); path.steps.empty();) {
-        path = nearest_member(select, [&name](const VeldVariable& member, const VeldType* type) {
+        path = VeldMemberPath::nearest(select, [&name](const VeldVariable& member, const VeldType* type) {
             return type->kind() != VeldKind::object && name == member.name + 1 ? 0 : VeldType::absent;
         });
         const char* base = path.steps.empty() ? declared_on(name) : nullptr;

@@ -9,16 +9,7 @@
 
 namespace p21 {
 
-// A member of a select, and those of the selects around it that lead there.
-struct Path {
-    struct Step {
-        VeldType* select;
-        unsigned member;
-        VeldType* type() const { return select->variables()[member].type->operator->(); }
-    };
-    std::vector<Step> steps;  // the outermost select first; none when nothing fits
-    bool renamed = false;     // the member is that of a type on which the named one is declared
-};
+using Path = VeldMemberPath;
 
 class Names {
 public:
@@ -31,8 +22,6 @@ public:
     // for those that it has no place for. None when nothing fits.
     const std::vector<VeldType*>& combination(std::vector<VeldType*> entities);
 
-    // The member for an object: nearest to its class, in as few selects as possible.
-    static Path member_for(VeldType* select, const VeldType* of);
     // The member for a value of the type that the keyword names.
     Path member_for(VeldType* select, const std::string& keyword) const;
 

@@ -117,7 +117,6 @@ private:
     template <class Fits> Target annex_of(Target target, Fits fits);
     unsigned part_for(Shape& shape, Target target);
     const p21::Path& member_for(Shape& shape, Target target);
-    VeldUnion* make_selects(const p21::Path& path, VeldUnion*& innermost);
 
     Shape& shape_of(VeldType* type);
     void* remnant(const char* begin, const char* end);

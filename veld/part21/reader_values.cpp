@@ -496,21 +496,8 @@ bool VeldP21Reader::read_reference(Shape& shape, const char*& p, void*& slot) {
 const Path& VeldP21Reader::member_for(Shape& shape, Target target) {
     if (target.class_id() >= shape.members.size()) shape.members.resize(m_classes.size());
     std::unique_ptr<Path>& path = shape.members[target.class_id()];
-    if (!path) path = std::make_unique<Path>(Names::member_for(shape.type, m_classes[target.class_id()]->type));
+    if (!path) path = std::make_unique<Path>(Path::nearest(shape.type, m_classes[target.class_id()]->type));
     return *path;
-}
-
-// The select objects along the path; returns the outermost.
-VeldUnion* VeldP21Reader::make_selects(const Path& path, VeldUnion*& innermost) {
-    VeldUnion* outermost = nullptr;
-    innermost = nullptr;
-    for (const Path::Step& step : path.steps) {
-        auto* select = static_cast<VeldUnion*>(made(step.select->creator()(m_section, nullptr, 0)));
-        select->m_member = step.member;
-        (innermost ? innermost->m_value.pointer : reinterpret_cast<void*&>(outermost)) = select;
-        innermost = select;
-    }
-    return outermost;
 }
 
 bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
@@ -530,7 +517,7 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
                                    printed(p - begin), begin, type->name(), shape.type->name());
             return false;
         }
-        VeldUnion* select = make_selects(path, innermost);
+        VeldUnion* select = made(path.make(m_section, innermost));
         innermost->m_value.pointer = target.start() + part_for(shape_of(path.steps.back().type()), target);
         slot = select;
         return true;
@@ -545,7 +532,7 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
     p = skip(p + keyword.size());
     if (path.steps.empty() || *p != '(') return unexpected(begin, shape.type->name());
     if (m_depth == deepest_nesting) return unexpected(begin, "less nesting");
-    VeldUnion* select = make_selects(path, innermost);
+    VeldUnion* select = made(path.make(m_section, innermost));
     p = skip(p + 1);
     ++m_depth;
     bool sound = read_value(shape_of(path.steps.back().type()), p, &innermost->m_value);
