@@ -46,6 +46,8 @@ VeldDesign* meklib_schema() {
         meklib_add_protocol_names(schema);
         // Its value is a REAL that files hold as a whole number.
         if (VeldDomain* literal = schema->findDomain("int_literal")) literal->p21_whole_numbers = true;
+        for (const char* name : {"cartesian_point", "direction"})  // in space
+            if (VeldDomain* domain = schema->findDomain(name)) domain->p21_longest_list = 3;
         // Designs without a protocol of their own are written under that of their schema.
         meklib_put_schema(schema, meklib_schema_ap242);
     }

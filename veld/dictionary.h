@@ -61,6 +61,8 @@ public:
     ListOfVeldAttribute* (*p21_read_attributes)(VeldDomain* domain, VeldObject* object, const char* name) = nullptr;
     // The REALs that the entity inherits hold whole numbers here, which exchange files write without a point.
     bool p21_whole_numbers = false;
+    // Longer lists of the entity are a mistake, mostly commas for decimal points.
+    unsigned p21_longest_list = ~0u;
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return veldtype_VeldDomain; }

@@ -266,7 +266,7 @@ TEST_F(Exchange, OddFilesAreRead) {
          "no line break", false},
         {header + "ENDSEC;\nmade by me (v1);\nDATA;\n" + records + end, 5, "no record", true},
         // Sections and records that have no place.
-        {header + "ENDSEC;\nANCHOR;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section ANCHOR", true},
+        {header + "ENDSEC;\nOTHER;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section OTHER", true},
         {header + "ENDSEC;\nDATA('S',('X'));\n" + records + end, 5, "name and schemas", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;", 0, nullptr, false},
@@ -368,6 +368,39 @@ TEST_F(Exchange, LinesCutAtAnyWidth) {
         ASSERT_NE(design, nullptr);
         EXPECT_FALSE(report.lossy);
         EXPECT_EQ(write(), expected);
+    }
+}
+
+// Lasting names and references into other files are kept as texts whose numbers follow the objects.
+TEST_F(Exchange, SectionsBesideTheHeader) {
+    const std::string anchors = "ANCHOR;<face/* #2 */1>=#2{part:'#2;'};<x>=(#1,@3,$);ENDSEC;",
+                      references = "REFERENCE;#4=<other.stp#1>;@5=<http://a.b/c's;d=#1>;#ORIGIN=<#1>;ENDSEC;";
+    std::string text = file(
+        "#1=VERTEX_POINT('',#4);\n#2=VERTEX_POINT('',#1);\n#3=CIRCLE('',#ORIGIN,@5);\n#6=VERTEX_POINT('',#3);\n"
+        "#7=DIRECTION('',(@5,1.));");
+    text.insert(text.find("DATA;"), anchors + "\n" + references + "\n");
+    read(text);
+    EXPECT_FALSE(report.lossy);
+    auto written = write();
+    EXPECT_NE(written[0].find("ENDSEC;" + anchors + references + "DATA;"), std::string::npos) << written[0];
+    EXPECT_EQ(written[1], "VERTEX_POINT('',#4)");
+    EXPECT_EQ(written[3], "CIRCLE('',#ORIGIN,@5)");
+
+    design->findObject(2)->p21_id(20);
+    veld_delete(design->findObject(1));
+    auto* made = new (design->dflt_section(), nullptr) mek_direction;
+    written = write();
+    EXPECT_NE(written[0].find("<face/* #2 */1>=#20{part:'#2;'};<x>=($,@3,$);"), std::string::npos) << written[0];
+    EXPECT_NE(written[0].find(references), std::string::npos) << written[0];
+    EXPECT_EQ(made->p21_id(), 21u);
+
+    // What is no such section is left out.
+    for (const char* broken : {"ANCHOR;<a>='x;ENDSEC;", "ANCHOR;nonsense;ENDSEC;", "REFERENCE;#4=<a;ENDSEC;"}) {
+        text = file("#1=DIRECTION('',(1.));");
+        read(text.insert(text.find("DATA;"), std::string(broken) + "\n"));
+        ASSERT_NE(design, nullptr) << broken;
+        EXPECT_TRUE(report.lossy);
+        EXPECT_EQ(write()[1], "DIRECTION('',(1.))");
     }
 }
 

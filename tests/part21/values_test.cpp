@@ -113,6 +113,10 @@ TEST_F(Exchange, Numbers) {
         EXPECT_EQ(written[instance], std::string("CARTESIAN_POINT('',(") + number.written + "))");
     }
     EXPECT_TRUE(messages.empty());
+
+    read(file("#1=CARTESIAN_POINT('',(1,500000,2,000000,3,250000));"));
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_NE(messages[0].text.find("commas for decimal points"), std::string::npos);
 }
 
 // Each record stands as number 1 beside those that it refers to.

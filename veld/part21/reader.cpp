@@ -122,7 +122,7 @@ bool VeldP21Reader::find_header() {
         } else if (word.size() && *skip(word.end) == '(') {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
-            leave_out_section(word);
+            if (!keep_section(word)) leave_out_section(word);
         } else {
             leave_out(word.begin);
         }
@@ -193,6 +193,19 @@ void VeldP21Reader::leave_out_section(Span name) {
         if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) return;
         m_next = statement_end(p, m_bounds);
     }
+}
+
+// Lasting names of what the file holds, and what it refers to in others, stay beside the header as they are.
+bool VeldP21Reader::keep_section(Span name) {
+    if (!is(name, "ANCHOR") && !is(name, "REFERENCE")) return false;
+    const char* p = skip(name.end);
+    while (p && !is(word_at(p = skip(p + 1)), "ENDSEC")) p = definition_end(p, m_bounds.end);
+    if (!p) return false;
+    Span end = word_at(p);
+    if (std::memchr(name.begin, '\0', static_cast<std::size_t>(end.end - name.begin))) return false;
+    m_headers.push_back({name.begin, end.end});
+    m_next = past(end);
+    return true;
 }
 
 bool VeldP21Reader::choose_schemas() {
@@ -504,8 +517,10 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
         if (prototype)
             blank =
                 veld_blank(reinterpret_cast<VeldObject*>(prototype + made->object), field, prototype + field.offset);
+        const VeldDomain* domain = field.declared_by->domain();
         made->fields.push_back({&field, &shape_of(field.type), field.offset, blank && !blank[1] ? blank[0] : '\0',
-                                field.optional || field.redeclared, holds_whole_numbers(entities, field)});
+                                field.optional || field.redeclared, holds_whole_numbers(entities, field),
+                                domain ? domain->p21_longest_list : ~0u});
     }
     id = static_cast<unsigned>(m_classes.size());
     m_classes.push_back(std::move(made));

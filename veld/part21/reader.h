@@ -44,6 +44,7 @@ private:
         char untouched;  // what is written for the field while nobody has set it: '$', '*' or neither
         bool can_be_absent;
         bool whole_number;
+        unsigned longest_list;
     };
     // A class of which the file has objects.
     struct Class {
@@ -66,6 +67,7 @@ private:
     void begin_data(Span word);
     void leave_out(const char* p);
     void leave_out_section(Span name);
+    bool keep_section(Span name);
     bool choose_schemas();
     void find_records();
     void look_at_the_rest(const char* rest, bool in_data);

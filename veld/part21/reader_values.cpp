@@ -46,10 +46,12 @@ void VeldP21Reader::read_headers() {
             m_object = reinterpret_cast<char*>(object) - m_class->object;
             read_values(skip(keyword.end), m_class->fields, 0, m_class->fields.size());
         } else {
-            if (!is_well_formed(header)) {
+            bool is_section = *skip(keyword.end) == ';';
+            if (!is_section && !is_well_formed(header)) {
                 m_messages.loss(0, header.begin, "This record of the header is malformed and was left out.");
                 continue;
             }
+            note_references(header);
             m_design->state().add_header(text_record(header));
         }
     }
@@ -450,6 +452,7 @@ Target VeldP21Reader::target_at(const char*& p) {
     if (Target target = sound ? m_targets.find(number) : Target()) return target;
     if (sound && !number && m_zero) return m_zero;
     if (sound) m_kept_numbers.push_back(number);
+    p = name_end(p);  // the name of a record elsewhere
     m_messages.warning(m_number, begin, "%s refers to %.*s, which no record has.", place(), printed(p - begin), begin);
     return {};
 }
@@ -562,6 +565,9 @@ bool VeldP21Reader::read_aggregate(Shape& shape, const char*& p, void*& slot) {
         --m_depth;
         if (!sound) return false;
     }
+    if (aggregate->m_count > m_field->longest_list)
+        m_messages.warning(m_number, p, "%s has %u values instead of at most %u; are there commas for decimal points?",
+                           place(), aggregate->m_count, m_field->longest_list);
     ++p;
     slot = aggregate;
     return true;

@@ -203,7 +203,10 @@ const char* token_end(const char* p, const char* end) {
         return nullptr;
     }
     if (*p == '$' || *p == '*') return p + 1;
-    if (*p == '#') return is_digit(p[1]) ? p + 1 + std::strspn(p + 1, "0123456789") : nullptr;
+    if (*p == '#' || *p == '@') {  // a record, a value, or the name of either
+        if (is_letter(p[1])) return name_end(p + 1);
+        return is_digit(p[1]) ? p + 1 + std::strspn(p + 1, "0123456789") : nullptr;
+    }
     if (*p == '"') {
         for (++p; hex_digit(*p) >= 0; ++p) {
         }
@@ -275,16 +278,27 @@ bool breaks_in_token(const char* p, const char* end) {
     return false;
 }
 
-const char* next_reference(const char* p, const char* end) {
+// The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.
+static const char* token_last(const char* p, const char* end) {
     static constexpr char closing[] = {'*', '/'};
-    for (; p != end && *p != '#'; ++p) {
-        const char* last = p;
-        if (*p == '\'') last = std::find(p + 1, end, '\'');
-        if (*p == '/') last = std::search(p + 2, end, std::begin(closing), std::end(closing));
-        if (last == end) return end;
-        p = last + (*p == '/');
-    }
+    if (*p == '\'') return std::find(p + 1, end, '\'');
+    if (*p == '<') return std::find(p + 1, end, '>');
+    if (*p != '/') return p;
+    p = std::search(std::min(p + 2, end), end, std::begin(closing), std::end(closing));
+    return p == end ? end : p + 1;
+}
+
+const char* next_reference(const char* p, const char* end) {
+    for (; p != end && *p != '#'; ++p)
+        if ((p = token_last(p, end)) == end) break;
     return p;
+}
+
+const char* definition_end(const char* p, const char* end) {
+    if (*p != '<' && *p != '#' && *p != '@') return nullptr;
+    for (; p != end && *p; ++p)
+        if (*p == ';' || (p = token_last(p, end)) == end) break;
+    return p != end && *p == ';' ? p : nullptr;
 }
 
 }  // namespace p21

@@ -142,7 +142,11 @@ bool is_well_formed(Span values);
 // Whether a line ends in the middle of a number or name, as some writers have it.
 bool breaks_in_token(const char* p, const char* end);
 
-// The next reference in a well-formed text, past its texts and comments; the end when there is none.
+// The next reference in a well-formed text, past its texts, comments and addresses; the end when there is none.
 const char* next_reference(const char* p, const char* end);
+
+// The semicolon after a name or number and what it stands for, such as "<face>=#12;" and "#12=<other.stp#3>;"; null
+// when the definition at p is broken.
+const char* definition_end(const char* p, const char* end);
 
 }  // namespace p21

@@ -49,8 +49,14 @@ void VeldP21Emitter::write_header() {
         write_text(schema_name());
         m_output.put("));\n");
     }
-    for (VeldObject* header : headers) write_header(header);
+    auto is_section = [](VeldObject* header) {
+        auto* text = veld_cast<VeldTextRecord>(header);
+        return text && text->record[std::strlen(text->record) - 1] != ')';
+    };
+    auto sections = std::stable_partition(headers.begin(), headers.end(), std::not_fn(is_section));
+    std::for_each(headers.begin(), sections, [this](VeldObject* header) { write_header(header); });
     m_output.put("ENDSEC;\n");
+    std::for_each(sections, headers.end(), [this](VeldObject* section) { write_header(section); });
 }
 
 void VeldP21Emitter::write_header(VeldObject* header) {
