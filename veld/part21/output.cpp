@@ -241,7 +241,7 @@ Output::Output() : m_buffer(new char[buffer_size]) {
 
 Output::~Output() { discard(m_file, m_unfinished); }
 
-void Output::open(const char* path) {
+void Output::start(const char* path) {
     m_path = path_of(path);
     if (m_path.empty()) return fail("it has no name");
     std::error_code ignored;

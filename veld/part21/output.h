@@ -11,7 +11,7 @@ namespace p21 {
 // Text on its way to a file. It grows beside the target and takes its place when complete.
 class Output {
 public:
-    explicit Output(const char* path) : Output() { open(path); }  // so that the destructor runs if it throws
+    explicit Output(const char* path) : Output() { start(path); }  // so that the destructor runs if it throws
     ~Output();                                                    // removes what was not completed
     Output(const Output&) = delete;
     Output& operator=(const Output&) = delete;
@@ -48,7 +48,7 @@ public:
 
 private:
     Output();
-    void open(const char* path);
+    void start(const char* path);
     void begin_in(const std::filesystem::path& folder, bool replaces);
     void flush();
     void put_long(const char* text, std::size_t size);
