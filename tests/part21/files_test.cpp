@@ -339,7 +339,7 @@ TEST_F(Exchange, ALargeFileIsReadLikeItsText) {
     auto expected = write();
     close();
     messages.clear();
-    const std::string path = folder / "test.stp";
+    const std::string path = (folder / "test.stp").string();
     std::ofstream(path, std::ios::binary) << text;
     design = VeldP21Parser::read(path.c_str());
     ASSERT_EQ(messages.size(), expected_messages.size());
@@ -559,7 +559,7 @@ TEST_F(Exchange, SeveralDesignsGoIntoOneFile) {
     VeldDesign* other = VeldP21Parser::read(text.data(), text.size(), "other.stp");
     read(file("#1=VERTEX_LOOP('',$);\n#4=CARTESIAN_POINT('a',(1.));", ap203));
     object<mek_vertex_loop>(1)->loop_vertex(veld_cast<mek_vertex>(other->findObject(1)));
-    std::string path = folder / "written.stp";
+    std::string path = (folder / "written.stp").string();
     ASSERT_TRUE(VeldP21Writer::write({design, other, nullptr, design}, path.c_str(), &report));
     EXPECT_FALSE(report.lossy);
     EXPECT_EQ(report.records, 6u);
