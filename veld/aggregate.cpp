@@ -297,7 +297,7 @@ void VeldAggregate::_insert(int value, unsigned index) {
 }
 
 char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
-    if (value && is_set() && _find(value, type) != veld_not_found) return 1;
+    if (value && is_set() && find_equal(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
     return 1;
@@ -313,17 +313,42 @@ char VeldAggregate::_put(int value, unsigned index) {
 void VeldAggregate::_add(void* value, VeldTypePtr& type) { _insert(value, type, count()); }
 
 void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
-    if (_find(value, type) == veld_not_found) _add(value, type);
+    if ((value ? find_equal(value, type) : _find(value, type)) == veld_not_found) _add(value, type);
 }
 
-unsigned VeldAggregate::_find(const void* value, VeldTypePtr&) {
+// The object that the select at the address holds, however deep; itself when it holds none.
+static const VeldObject* held_at(const void* element) {
+    VeldObject* object = *static_cast<VeldObject* const*>(element);
+    while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
+        VeldObject* held = object->objectAt(0);
+        if (!held) break;
+        object = held;
+    }
+    return object;
+}
+
+static std::uint64_t hash_of(const void* address) { return reinterpret_cast<std::uintptr_t>(address) >> 3; }
+
+unsigned VeldAggregate::find_equal(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);
-    if (value)
-        return search(&value, {sizeof value,
-                               [](const void* element) {
-                                   return std::uint64_t{*static_cast<const std::uintptr_t*>(element) >> 3};
-                               },
-                               [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
+    if (is_set() && type->kind() == VeldKind::select)
+        return search(&value, {sizeof value, [](const void* element) { return hash_of(held_at(element)); },
+                               [](const void* a, const void* b) { return held_at(a) == held_at(b); }});
+    return search(&value,
+                  {sizeof value, [](const void* element) { return hash_of(*static_cast<void* const*>(element)); },
+                   [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
+}
+
+unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
+    if (value) {
+        unsigned found = find_equal(value, type);
+        if (found != veld_not_found || !is_set() || type->kind() != VeldKind::select) return found;
+        // A select may hold something else than when the set's index heard of it.
+        for (unsigned i = 0; i < count(); ++i)
+            if (*slot(i) == value) return i;
+        return veld_not_found;
+    }
+    if (is_noted()) VeldNotes::of(this).resolve(this);
     // What reads as null is found as null, so that all that a list shows can be taken out.
     for (unsigned i = 0; i < count(); ++i)
         if (!veld_is_object(*slot(i))) return i;

@@ -122,6 +122,9 @@ protected:
     unsigned m_capacity = 0;
 
 private:
+    // The value itself or, in a set of selects, one that holds the same object.
+    unsigned find_equal(const void* value, VeldTypePtr& type);
+
     struct Index;
     struct Thinned;
     Index** index() noexcept;

@@ -89,6 +89,46 @@ TEST(Aggregates, LargeSetsStaySets) {
     VELD.closeDesign(design);
 }
 
+TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
+    VeldDesign* design = VELD.newDesign("selects");
+    auto select = [design](shp_item* item) {
+        auto* made = veld_make<shp_measure>(design);
+        made->_item(item);
+        return made;
+    };
+    for (unsigned count : {10u, 100000u}) {
+        auto* set = veld_make<SetOfshp_measure>(design);
+        std::vector<shp_tagged_circle*> circles(count);
+        for (auto*& circle : circles) set->add(select(circle = veld_make<shp_tagged_circle>(design)));
+        for (auto* circle : circles) {
+            auto* other = veld_make<shp_measure>(design);
+            other->_target(veld_make<shp_target>(design));
+            other->_target()->_tagged(circle);
+            set->add(other);
+        }
+        ASSERT_EQ(set->size(), count) << "the same objects as other members";
+        EXPECT_TRUE(set->addObject(circles[3]));
+        EXPECT_TRUE(set->putObject(circles[3], 5u));
+        EXPECT_EQ(set->get(5)->_item(), circles[5]);
+        EXPECT_EQ(set->find(select(circles[7])), 7u);
+        set->removeValue(select(circles[7]));
+        EXPECT_EQ(set->size(), count - 1);
+
+        shp_measure* changed = set->get(8);
+        changed->_item(veld_make<shp_point>(design));
+        EXPECT_EQ(set->find(changed), 8u);
+        veld_delete(circles[4]);
+        EXPECT_EQ(set->find(set->get(4)), 4u) << "although its object is gone";
+
+        // Where there is no object, selects are different ones.
+        set->add(veld_make<shp_measure>(design))->add(veld_make<shp_measure>(design));
+        EXPECT_EQ(set->size(), count + 1);
+        set->add(set->last());
+        EXPECT_EQ(set->size(), count + 1);
+    }
+    VELD.closeDesign(design);
+}
+
 TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
     VeldDesign* design = VELD.newDesign("walks");
     auto* section = design->dflt_section();
