@@ -2,40 +2,11 @@
 
 #include "guide.inc"
 
-#include <gtest/gtest.h>
-
-#include <filesystem>
-#include <fstream>
-#include <iterator>
-
-#include "../temporary_path.h"
+#include "design_test.h"
 
 namespace {
 
-class Guide : public testing::Test {
-protected:
-    static void SetUpTestSuite() { meklib_init(); }
-    void TearDown() override {
-        if (design) VELD.closeDesign(design);
-        veld_on_message(nullptr);
-        std::filesystem::remove(path);
-    }
-    template <class T> T* only() {
-        T* found = nullptr;
-        for (T* object : veld_instances<T>(design)) {
-            EXPECT_FALSE(found) << "more than one";
-            found = object;
-        }
-        return found;
-    }
-    std::string text() {
-        std::ifstream file(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-
-    std::string path = temporary_path("guide").string();
-    VeldDesign* design = nullptr;
-};
+using Guide = DesignTest;
 
 TEST_F(Guide, CopiesAFile) {
     ASSERT_TRUE(copy_file(SAMPLE, path.c_str()));
@@ -51,12 +22,12 @@ TEST_F(Guide, ReadsMeasures) {
     auto* tolerance = only<mek_cylindricity_tolerance>();
     ASSERT_TRUE(tolerance && tolerance->magnitude());
     EXPECT_DOUBLE_EQ(in_millimetres(tolerance->magnitude()), 0.004);
-    auto* inch = make<mek_conversion_based_unit_and_length_unit>(design);
+    auto* inch = veld_make<mek_conversion_based_unit_and_length_unit>(design);
     inch->conversion_factor(tolerance->magnitude());
-    auto* measure = make<mek_measure_with_unit>(design);
-    measure->value_component(make<mek_measure_value>(design));
+    auto* measure = veld_make<mek_measure_with_unit>(design);
+    measure->value_component(veld_make<mek_measure_value>(design));
     measure->value_component()->_positive_length_measure(2);
-    measure->unit_component(make<mek_unit>(design));
+    measure->unit_component(veld_make<mek_unit>(design));
     measure->unit_component()->_named_unit(inch);
     EXPECT_DOUBLE_EQ(in_millimetres(measure), 0.008);
     measure->value_component()->_count_measure(7);
@@ -72,7 +43,7 @@ TEST_F(Guide, ChangesADesign) {
     unsigned items = shape->items()->size();
     change(product, point, shape);
     EXPECT_STREQ(product->name(), "Cover");
-    auto* other = make<mek_cartesian_point>(design);
+    auto* other = veld_make<mek_cartesian_point>(design);
     move_to(other, point);
     other->coordinates()->put(1, 0);
     EXPECT_EQ(point->coordinates()->first(), 12.5);
@@ -100,7 +71,7 @@ TEST_F(Guide, MergesSets) {
 
 TEST_F(Guide, TellsAbsentValuesAndNamesApart) {
     design = VELD.newDesign("test");
-    auto* transformation = make<mek_cartesian_transformation_operator_3d>(design);
+    auto* transformation = veld_make<mek_cartesian_transformation_operator_3d>(design);
     EXPECT_EQ(scale_of(transformation), 1);
     transformation->scale(0);
     EXPECT_EQ(scale_of(transformation), 0);
@@ -152,7 +123,7 @@ TEST_F(Guide, MakesAPartFromNothing) {
 
 TEST_F(Guide, WritesForAnotherProtocol) {
     design = VELD.newDesign("test");
-    make<mek_applied_approval_assignment>(design);
+    veld_make<mek_applied_approval_assignment>(design);
     ASSERT_TRUE(write_as_ap203(design, path.c_str()));
     EXPECT_NE(text().find("CONFIG_CONTROL_DESIGN"), std::string::npos);
     EXPECT_NE(text().find("CC_DESIGN_APPROVAL("), std::string::npos);

@@ -1,0 +1,288 @@
+// Runs the functions of the tasks' page, which go on from the guide's.
+
+#include "guide.inc"
+
+#include "tasks.inc"
+
+#include "design_test.h"
+
+namespace {
+
+class Tasks : public DesignTest {
+protected:
+    template <class T> unsigned count() {
+        unsigned found = 0;
+        for (T* object : veld_instances<T>(design)) found += object != nullptr;
+        return found;
+    }
+    mek_product_definition* part(const char* name) {
+        for (auto* part : veld_instances<mek_product_definition>(design))
+            if (std::string(part->formation()->of_product()->name()) == name) return part;
+        return nullptr;
+    }
+    mek_face* face_of(const char* solid_name) {
+        for (auto* solid : veld_instances<mek_manifold_solid_brep>(design))
+            if (std::string(solid->name()) == solid_name) return solid->outer()->cfs_faces()->first();
+        return nullptr;
+    }
+    // The sample with what only refers to its parts: the pin's solid in a shape that is tied to the one it names, a
+    // painted face and a hidden layer on each solid.
+    void read_sample_with_styles() {
+        design = VeldP21Parser::read(SAMPLE);
+        ASSERT_TRUE(design);
+        auto* named = shapes_of(part("Pin"), Users(design)).front();
+        auto* tied = veld_make<mek_advanced_brep_shape_representation>(design);
+        tied->name("");
+        tied->context_of_items(named->context_of_items());
+        auto* solid = named->items()->last();
+        named->items()->removeValue(solid);
+        tied->items()->add(solid);
+        auto* tie = veld_make<mek_shape_representation_relationship>(design);
+        tie->name("");
+        tie->putObject(named, "rep_1", 0);
+        tie->putObject(tied, "rep_2", 0);
+
+        auto* layer = veld_make<mek_presentation_layer_assignment>(design);
+        layer->name("solids");
+        layer->description("");
+        for (auto* each : veld_instances<mek_manifold_solid_brep>(design)) layer->assigned_items()->addObject(each);
+        paint(face_of("Pin"), tied, {}, {1, 0.5, 0});
+        paint(face_of("Plate"), tied, {}, {0, 0, 1});
+        write_and_read();
+    }
+    void write_and_read() {
+        VeldP21Report report;
+        ASSERT_TRUE(VeldP21Writer::write(design, path.c_str(), &report));
+        EXPECT_FALSE(report.lossy);
+        VELD.closeDesign(design);
+        design = VeldP21Parser::read(path.c_str(), &report);
+        ASSERT_TRUE(design);
+        EXPECT_EQ(report.errors + report.warnings, 0u);
+    }
+};
+
+TEST_F(Tasks, APartComesWithAllAboutIt) {
+    read_sample_with_styles();
+    unsigned objects = count<VeldStructure>();
+    keep_only(part("Pinned plate"));
+    EXPECT_EQ(count<VeldStructure>(), objects) << "but for the protocol's record";
+
+    keep_only(part("Pin"));
+    write_and_read();
+    EXPECT_EQ(count<mek_product>(), 1u);
+    EXPECT_EQ(count<mek_manifold_solid_brep>(), 1u);
+    EXPECT_EQ(count<mek_representation_relationship>(), 1u);
+    EXPECT_EQ(count<mek_next_assembly_usage_occurrence>(), 0u);
+    EXPECT_EQ(count<mek_plus_minus_tolerance>() + count<mek_dimensional_characteristic_representation>(), 2u);
+    EXPECT_EQ(only<mek_presentation_layer_assignment>()->assigned_items()->size(), 1u);
+    Users users(design);
+    Look look;
+    look_at(face_of("Pin"), users, look);
+    ASSERT_TRUE(look.colour && look.layer);
+    EXPECT_EQ(rgb(look.colour), (std::array<double, 3>{1, 0.5, 0}));
+    auto requirement = requirement_of(only<mek_cylindricity_tolerance>(), users);
+    EXPECT_DOUBLE_EQ(requirement.millimetres, 0.004);
+    EXPECT_EQ(requirement.faces.size(), 1u);
+}
+
+TEST_F(Tasks, PartsBecomeAnAssembly) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    keep_only(part("Pin"));
+    VeldDesign* pin_design = design;
+    auto* pin = part("Pin");
+    design = VeldP21Parser::read(SAMPLE);
+    keep_only(part("Plate"));
+    auto* plate = part("Plate");
+
+    auto* pin_shape = shapes_of(pin, Users(pin_design)).front();
+    auto* plate_shape = shapes_of(plate, Users(design)).front();
+    auto* place = veld_make<mek_axis2_placement_3d>(design);
+    place->name("");
+    place->location(make_point(design, 10, 20, 30));
+    place->axis(veld_make<mek_direction>(design));
+    place->axis()->name("");
+    place->axis()->direction_ratios()->add(0)->add(2)->add(0);
+    plate_shape->items()->add(place);
+    add_component(plate, plate_shape, place, pin, pin_shape,
+                  veld_cast<mek_axis2_placement_3d>(pin_shape->items()->first()), "1");
+    ASSERT_TRUE(VeldP21Writer::write({design, pin_design}, path.c_str()));
+    VELD.closeDesign(pin_design);
+    VELD.closeDesign(design);
+    design = VeldP21Parser::read(path.c_str());
+
+    EXPECT_EQ(count<mek_manifold_solid_brep>(), 2u);
+    EXPECT_EQ(shapes_of(part("Pin"), Users(design)).size(), 1u);
+    auto* usage = only<mek_next_assembly_usage_occurrence>();
+    auto placements = placements_of(usage, Users(design));
+    ASSERT_EQ(placements.size(), 1u);
+    // The pin's z is the plate's y, and x stays x.
+    Vector point = placements[0]({1, 2, 3});
+    EXPECT_NEAR(point[0], 11, 1e-9);
+    EXPECT_NEAR(point[1], 23, 1e-9);
+    EXPECT_NEAR(point[2], 28, 1e-9);
+
+    // The other way to say it, and the relationship the other way round.
+    auto* relation = only<mek_representation_relationship_with_transformation>();
+    auto* move = veld_cast<mek_item_defined_transformation>(relation->transformation_operator());
+    auto* origin = move->transform_item_1();
+    auto swap = [](VeldObject* object, const char* a, const char* b) {
+        VeldObject* first = object->getObject(a);
+        object->putObject(object->getObject(b), a, 0);
+        object->putObject(first, b, 0);
+    };
+    swap(relation, "rep_1", "rep_2");
+    swap(move, "transform_item_1", "transform_item_2");
+    EXPECT_NEAR(placements_of(usage, Users(design))[0]({1, 2, 3})[2], 28, 1e-9);
+    auto* source = veld_make<mek_representation_map>(design);
+    source->mapping_origin(origin);
+    source->mapped_representation(shapes_of(part("Pin"), Users(design)).front());
+    auto* mapped = veld_make<mek_mapped_item>(design);
+    mapped->mapping_source(source);
+    mapped->mapping_target(move->transform_item_1());
+    shapes_of(part("Plate"), Users(design)).front()->items()->add(mapped);
+    veld_delete(only<mek_context_dependent_shape_representation>());
+    placements = placements_of(usage, Users(design));
+    ASSERT_EQ(placements.size(), 1u);
+    EXPECT_NEAR(placements[0]({1, 2, 3})[2], 28, 1e-9);
+}
+
+TEST_F(Tasks, TheNearestStyleCounts) {
+    read_sample_with_styles();
+    auto* solid = *veld_instances<mek_manifold_solid_brep>(design).begin();
+    auto* face = solid->outer()->cfs_faces()->last();
+    auto colour = [&](VeldObject* item) {
+        Look look;
+        look_at(item, Users(design), look);
+        return look.colour ? rgb(look.colour) : std::array<double, 3>{-1, -1, -1};
+    };
+    using Rgb = std::array<double, 3>;
+    EXPECT_EQ(colour(face), (Rgb{-1, -1, -1}));
+    auto* of_solid = paint(face, shapes_of(part("Pin"), Users(design)).front(), {}, {0, 1, 0});
+    of_solid->putObject(solid, "item", 0);
+    EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
+    Look before;
+    look_at(face, Users(design), before);
+    EXPECT_EQ(before.style, of_solid);
+    EXPECT_FALSE(before.hidden);
+    auto* style = paint(face, shapes_of(part("Pin"), Users(design)).front(), before, {1, 1, 0});
+    EXPECT_EQ(colour(face), (Rgb{1, 1, 0}));
+    EXPECT_EQ(veld_cast<mek_over_riding_styled_item>(style)->over_ridden_style(), of_solid);
+    auto* named = veld_make<mek_draughting_pre_defined_colour>(design);
+    named->name("cyan");
+    EXPECT_EQ(rgb(named), (Rgb{0, 1, 1}));
+
+    veld_make<mek_invisibility>(design)->invisible_items()->addObject(before.layer);
+    Look after;
+    look_at(face, Users(design), after);
+    EXPECT_TRUE(after.hidden);
+}
+
+TEST_F(Tasks, ATolerancesDatumsAreInOrder) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    auto* simple = only<mek_cylindricity_tolerance>();
+    auto* tolerance = veld_make<
+        mek_geometric_tolerance_with_datum_reference_and_geometric_tolerance_with_modifiers_and_position_tolerance>(
+        design);
+    tolerance->magnitude(simple->magnitude());
+    tolerance->modifiers()->add(mek_geometric_tolerance_modifier_free_state);
+    auto* system = veld_make<mek_datum_system>(design);
+    auto compartment = [&](const char* name) {
+        auto* datum = veld_make<mek_datum>(design);
+        datum->identification(name);
+        auto* made = veld_make<mek_datum_reference_compartment>(design);
+        made->putObject(datum, "base", 0);
+        system->constituents()->add(made);
+        return made;
+    };
+    compartment("B");
+    auto* both = compartment("C");
+    auto* common = veld_make<ListOfmek_datum_reference_element>(design);
+    for (auto* named : {system->constituents()->first(), both}) {
+        auto* element = veld_make<mek_datum_reference_element>(design);
+        element->putObject(veld_cast<mek_datum>(named->base()), "base", 0);
+        common->add(element);
+    }
+    both->putObject(common, "base", 0);
+    compartment("A");
+    tolerance->datum_system()->addObject(system);
+    // An aspect that is made of the one with the face.
+    auto* whole = veld_make<mek_composite_shape_aspect>(design);
+    auto* of = veld_make<mek_shape_aspect_relationship>(design);
+    of->relating_shape_aspect(whole);
+    of->related_shape_aspect(veld_cast<mek_shape_aspect>(simple->toleranced_shape_aspect()));
+    tolerance->putObject(whole, "toleranced_shape_aspect", 0);
+
+    auto requirement = requirement_of(tolerance, Users(design));
+    EXPECT_EQ(requirement.modifiers, std::vector<std::string>{"free_state"});
+    EXPECT_EQ(requirement.datums, (std::vector<std::string>{"B", "B", "C", "A"}));
+    EXPECT_EQ(requirement.faces.size(), 1u);
+}
+
+TEST_F(Tasks, APlanIsInOrder) {
+    design = VELD.newDesign("plan");
+    meklib_put_schema(design, meklib_schema_ap238e2);
+    auto* plan = veld_make<mek_machining_workplan>(design);
+    auto* inner = veld_make<mek_machining_workplan>(design);
+    auto* drilling = veld_make<mek_drilling_operation>(design);
+    auto* tool = veld_make<mek_machining_tool>(design);
+    tool->usage()->addObject(drilling);
+    add_workingstep(plan, "last", 3, drilling);
+    add_workingstep(inner, "second", 1, drilling);
+    auto* first = add_workingstep(plan, "first", 1, drilling);
+    auto* entry = veld_make<mek_machining_process_sequence_relationship>(design);
+    entry->relating_method(plan);
+    entry->related_method(inner);
+    entry->sequence_position(2);
+
+    auto* hole = veld_make<mek_instanced_feature>(design);
+    auto* process = veld_make<mek_machining_feature_process>(design);
+    auto* link = veld_make<mek_machining_feature_relationship>(design);
+    link->relating_method(first);
+    link->related_method(process);
+    auto* of_process = veld_make<mek_property_process>(design);
+    of_process->chosen_method(process);
+    auto* property = veld_make<mek_property_definition>(design);
+    property->putObject(hole, "definition", 0);
+    auto* association = veld_make<mek_process_property_association>(design);
+    association->process(of_process);
+    association->putObject(property, "property_or_shape", 0);
+
+    auto* technology = veld_make<mek_machining_technology>(design);
+    set_feed(technology, 800, make_millimetres_per_minute(design), make_context(design));
+    ASSERT_TRUE(VeldP21Writer::write(design, path.c_str()));
+    VELD.closeDesign(design);
+    design = VeldP21Parser::read(path.c_str());
+
+    std::vector<Step> steps;
+    add_steps(*veld_instances<mek_machining_workplan>(design).begin(), Users(design), steps);
+    ASSERT_EQ(steps.size(), 3u);
+    EXPECT_STREQ(steps[0].workingstep->name(), "first");
+    EXPECT_STREQ(steps[1].workingstep->name(), "second");
+    EXPECT_STREQ(steps[2].workingstep->name(), "last");
+    EXPECT_TRUE(steps[0].feature && !steps[1].feature);
+    EXPECT_TRUE(steps[1].tool && steps[1].operation);
+    auto* feed =
+        veld_cast<mek_measure_representation_item>(only<mek_machining_feed_speed_representation>()->items()->first());
+    ASSERT_TRUE(feed);
+    EXPECT_TRUE(feed->value_component()->is_numeric_measure());
+    auto* speed = veld_cast<mek_derived_unit>(feed->unit_component());
+    ASSERT_TRUE(speed);
+    EXPECT_EQ(speed->elements()->size(), 2u);
+    auto missing = missing_from(only<mek_conversion_based_unit>());
+    EXPECT_TRUE(missing.empty()) << missing.front();
+}
+
+TEST_F(Tasks, MissingValuesAreNamed) {
+    design = VELD.newDesign("test");
+    auto* product = veld_make<mek_product>(design);
+    EXPECT_EQ(missing_from(product),
+              (std::vector<std::string>{"product.id", "product.name", "product.frame_of_reference"}));
+    product->id("1");
+    product->name("");
+    product->frame_of_reference()->add(veld_make<mek_product_context>(design));
+    EXPECT_TRUE(missing_from(product).empty());
+}
+
+}  // namespace
