@@ -16,13 +16,15 @@ template <class F> double seconds(F&& run) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// Memory of the process that is in use, in bytes.
+// Memory of the process that is in use, in bytes, and the most that ever was.
 double resident();
+double peak();
 
 // What a run in a process of its own, which leaves this one as it was, finds out.
 struct Cost {
     double seconds = 0;
     double bytes = 0;
+    double most_bytes = 0;  // meanwhile
 };
 Cost in_child(const std::function<Cost()>& run);
 

@@ -2,6 +2,7 @@
 
 #include "bench.h"
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,6 +17,12 @@ double resident() {
     double all = 0, used = 0;
     statistics >> all >> used;
     return used * static_cast<double>(sysconf(_SC_PAGESIZE));
+}
+
+double peak() {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return 1024. * static_cast<double>(usage.ru_maxrss);
 }
 
 Cost in_child(const std::function<Cost()>& run) {
@@ -44,7 +51,8 @@ Cost best(int runs, const std::function<Cost()>& run) {
     Cost least = in_child(run);
     while (--runs > 0) {
         Cost cost = in_child(run);
-        least = {std::min(least.seconds, cost.seconds), std::min(least.bytes, cost.bytes)};
+        least = {std::min(least.seconds, cost.seconds), std::min(least.bytes, cost.bytes),
+                 std::min(least.most_bytes, cost.most_bytes)};
     }
     return least;
 }

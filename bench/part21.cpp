@@ -131,14 +131,29 @@ std::size_t scan(const std::string& text) {
     return records;
 }
 
-VeldDesign* read(const std::string& text) {
-    VeldDesign* design = VeldP21Parser::read(text.data(), text.size(), "benchmark");
+void save(const std::string& text, const std::string& path) {
+    std::filesystem::remove(path);
+    std::FILE* file = std::fopen(path.c_str(), "wb");
+    if (!file || std::fwrite(text.data(), 1, text.size(), file) != text.size() || std::fclose(file) != 0) std::exit(1);
+}
+
+VeldDesign* read(const std::string& path) {
+    VeldDesign* design = VeldP21Parser::read(path.c_str());
     if (!design) std::exit(1);
     return design;
 }
 
-double reading(const std::string& text) {
-    return best(3, [&] { return Cost{seconds([&] { read(text); })}; }).seconds;
+// From the file's name to the design.
+Cost reading(const std::string& path) {
+    return best(3, [&] {
+        double before = resident(), time = seconds([&] { read(path); });
+        return Cost{time, resident() - before, peak() - before};
+    });
+}
+
+double reading_time(const std::string& text, const std::string& path) {
+    save(text, path);
+    return reading(path).seconds;
 }
 
 }  // namespace
@@ -149,28 +164,24 @@ void bench_part21(const char* path) {
     const double size = static_cast<double>(text.size());
     std::printf("an exchange file of %.0f MB, %s\n", size / 1e6, path ? path : "made of nets of faces");
     veld_on_message([](const VeldMessage&) {});
+    std::string folder = std::filesystem::temp_directory_path() / ("bench-" + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    std::string source = folder + "/read.stp", target = folder + "/written.stp";
+    save(text, source);
 
     double scanned = best(3, [&] {
                          volatile std::size_t records;
                          return Cost{seconds([&] { records = scan(text); })};
                      }).seconds;
-    double read_time = reading(text);
-    std::printf("  reading: %.0f MB/s, %.2f of the speed of finding where records end (aim: 0.2)\n",
-                size / read_time / 1e6, scanned / read_time);
+    Cost opened = reading(source);
+    std::printf("  reading: %.0f MB/s, %.2f of the speed of finding where records end (aim: 0.8)\n",
+                size / opened.seconds / 1e6, scanned / opened.seconds);
+    std::printf("  memory: %.2f bytes for each byte of the file, at most %.2f while reading (aim: 2.5)\n",
+                opened.bytes / size, opened.most_bytes / size);
 
-    std::string folder = std::filesystem::temp_directory_path() / ("bench-" + std::to_string(getpid()));
-    std::filesystem::create_directory(folder);
-    std::string source = folder + "/read.stp", target = folder + "/written.stp";
-    auto copy = [&](const std::string& to) {
-        std::filesystem::remove(to);
-        std::FILE* file = std::fopen(to.c_str(), "wb");
-        if (!file || std::fwrite(text.data(), 1, text.size(), file) != text.size() || std::fclose(file) != 0)
-            std::exit(1);
-    };
-    copy(source);
-    double copied = best(3, [&] { return Cost{seconds([&] { copy(target); })}; }).seconds;
+    double copied = best(3, [&] { return Cost{seconds([&] { save(text, target); })}; }).seconds;
     double written = best(3, [&] {
-                         VeldDesign* design = read(text);
+                         VeldDesign* design = read(source);
                          std::filesystem::remove(target);  // replacing it would wait for the disk
                          return Cost{seconds([&] {
                              if (!VeldP21Writer::write(design, target.c_str())) std::exit(1);
@@ -179,17 +190,10 @@ void bench_part21(const char* path) {
     std::printf("  writing: %.0f MB/s, %.2f of the speed of copying the bytes to a file (aim: 0.33)\n",
                 size / written / 1e6, copied / written);
 
-    double held = best(1, [&] {
-                      double before = resident();
-                      if (!VeldP21Parser::read(source.c_str())) std::exit(1);
-                      return Cost{0, resident() - before};
-                  }).bytes;
-    std::printf("  memory held: %.2f bytes for each byte of the file (aim: 3)\n", held / size);
-    std::filesystem::remove_all(folder);
-
     std::string tenth = repeated(data, text.size() / 10);
     std::printf("  a tenth of the data takes %.2f times as long for each byte (aim: 1)\n",
-                reading(tenth) / static_cast<double>(tenth.size()) * size / read_time);
+                reading_time(tenth, source) / static_cast<double>(tenth.size()) * size / opened.seconds);
     std::printf("  a shell of 100,000 faces takes %.2f times as long for each face as one of a million (aim: 1)\n",
-                10 * reading(one_shell(100'000)) / reading(one_shell(1'000'000)));
+                10 * reading_time(one_shell(100'000), source) / reading_time(one_shell(1'000'000), source));
+    std::filesystem::remove_all(folder);
 }
