@@ -3,6 +3,7 @@
 #include "bench.h"
 
 #include <meklib/meklib.h>
+#include <meklib/representation.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -131,6 +132,15 @@ std::size_t scan(const std::string& text) {
     return records;
 }
 
+// A design that has hardly any objects of its own.
+VeldDesign* referring_to(VeldDesign* other) {
+    VeldDesign* design = VELD.newDesign("references");
+    design->addSchema(other->schemas().front());
+    auto* all = new (design->dflt_section(), nullptr) mek_representation;
+    for (auto* item : veld_instances<mek_representation_item>(other)) all->items()->add(item);
+    return design;
+}
+
 void save(const std::string& text, const std::string& path) {
     std::filesystem::remove(path);
     std::FILE* file = std::fopen(path.c_str(), "wb");
@@ -180,15 +190,23 @@ void bench_part21(const char* path) {
                 opened.bytes / size, opened.most_bytes / size);
 
     double copied = best(3, [&] { return Cost{seconds([&] { save(text, target); })}; }).seconds;
-    double written = best(3, [&] {
-                         VeldDesign* design = read(source);
-                         std::filesystem::remove(target);  // replacing it would wait for the disk
-                         return Cost{seconds([&] {
-                             if (!VeldP21Writer::write(design, target.c_str())) std::exit(1);
-                         })};
-                     }).seconds;
+    auto writing = [&](const std::function<VeldDesign*()>& prepare) {
+        return best(3,
+                    [&] {
+                        VeldDesign* design = prepare();
+                        std::filesystem::remove(target);  // replacing it would wait for the disk
+                        return Cost{seconds([&] {
+                            if (!VeldP21Writer::write(design, target.c_str())) std::exit(1);
+                        })};
+                    })
+            .seconds;
+    };
+    double written = writing([&] { return read(source); });
     std::printf("  writing: %.0f MB/s, %.2f of the speed of copying the bytes to a file (aim: 0.33)\n",
                 size / written / 1e6, copied / written);
+
+    double elsewhere = writing([&] { return referring_to(read(source)); });
+    std::printf("  writing objects of another design takes %.2f times as long (aim: 2)\n", elsewhere / written);
 
     std::string tenth = repeated(data, text.size() / 10);
     std::printf("  a tenth of the data takes %.2f times as long for each byte (aim: 1)\n",

@@ -2,6 +2,7 @@
 #include <meklib/expressions.h>
 #include <meklib/geometry.h>
 #include <meklib/management.h>
+#include <meklib/representation.h>
 #include <meklib/topology.h>
 #include "exchange.h"
 
@@ -572,6 +573,43 @@ TEST_F(Exchange, SeveralDesignsGoIntoOneFile) {
     ASSERT_TRUE(vertex);
     EXPECT_STREQ(veld_cast<mek_cartesian_point>(vertex->vertex_geometry())->name(), "b");
     EXPECT_FALSE(VeldP21Writer::write(std::vector<VeldDesign*>(), path.c_str()));
+}
+
+TEST_F(Exchange, ObjectsOfSeveralDesignsAreWrittenOnceEach) {
+    read(file("#1=REPRESENTATION('',(),$);"));
+    auto* items = object<mek_representation>(1)->items();
+    auto add = [items](mek_vertex_point* vertex) { items->add(vertex)->add(vertex->vertex_geometry()); };
+    constexpr int designs = 3, count = 20'000;
+    std::vector<VeldDesign*> others;
+    for (int i = 0; i < designs; ++i) {
+        std::string records;
+        for (int n = 1; n < 2 * count; n += 2) {
+            const std::string name = "('" + std::to_string(i) + "," + std::to_string(n) + "',";
+            records += "#" + std::to_string(n) + "=VERTEX_POINT" + name + "#" + std::to_string(n + 1) + ");#" +
+                       std::to_string(n + 1) + "=CARTESIAN_POINT" + name + "(1.));";
+        }
+        const std::string text = file(records);
+        others.push_back(VeldP21Parser::read(text.data(), text.size(), "other.stp"));
+        for (mek_vertex_point* vertex : veld_instances<mek_vertex_point>(others.back())) add(vertex);
+    }
+    mek_vertex_point vertex;  // in no design
+    mek_cartesian_point point;
+    vertex.name("own");
+    vertex.vertex_geometry(&point);
+    point.name("own");
+    add(&vertex);
+    auto written = write();
+    EXPECT_EQ(written.size(), 2u + 2 * (designs * count + 1));
+    const std::string begin = "VERTEX_POINT('";
+    int sound = 0;
+    for (auto& [number, record] : written) {
+        if (record.compare(0, begin.size(), begin) != 0) continue;
+        const std::string name = record.substr(begin.size(), record.find(",#") - begin.size());
+        const std::string& its_point = written[std::stoull(record.substr(record.find(",#") + 2))];
+        sound += its_point.compare(0, 17 + name.size(), "CARTESIAN_POINT('" + name) == 0;
+    }
+    EXPECT_EQ(sound, designs * count + 1);
+    for (VeldDesign* other : others) VELD.closeDesign(other);
 }
 
 struct Manager : VeldManager {

@@ -13,6 +13,7 @@ Numbering::Numbering(VeldDesign* design) : m_design(design), m_section(design->d
     std::sort(m_taken.begin(), m_taken.end());
     m_last = state.last_in_order;
     if (!m_last || !last_is_numbered()) number_all();
+    m_last_own = m_last;
 }
 
 // Whether the object made last has a number, and with it all those made before.
@@ -72,20 +73,35 @@ std::uint64_t Numbering::next() {
     return m_last;
 }
 
-std::uint64_t Numbering::of(VeldObject* object) {
-    if (is_known_own(object)) return object->p21_id();
+std::uint64_t Numbering::find(VeldObject* object) {
     if (VeldDesignSection::of(object) == m_section) {
-        auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
-        m_own_chunks[chunk % most_known_chunks] = chunk;
+        std::uintptr_t index = reinterpret_cast<std::uintptr_t>(object) / area_size;
+        m_areas[index % most_areas] = {index, nullptr};
         return object->p21_id();
     }
-    object = VeldAnnexes::owner_of(object);
-    std::uint64_t& number = m_guest_numbers[object];
-    if (!number) {
-        number = next();
-        m_guests.push_back(object);
+    VeldObject* owner = VeldAnnexes::owner_of(object);
+    std::uint32_t& guest = guest_at(owner);
+    if (!guest) {
+        std::uint64_t number = next() - m_last_own;
+        if (number > ~std::uint32_t{0}) throw std::bad_alloc();  // no memory has room for so many
+        guest = static_cast<std::uint32_t>(number);
+        m_guests.push_back(owner);
     }
-    return number;
+    return m_last_own + (guest_at(object) = guest);
+}
+
+std::uint32_t& Numbering::guest_at(VeldObject* object) {
+    auto address = reinterpret_cast<std::uintptr_t>(object);
+    std::uintptr_t index = address / area_size;
+    std::uint32_t*& table = m_guest_tables[index];
+    if (!table) {
+        constexpr std::size_t size = (place_in_area(area_size - 1) + 1) * sizeof *table;
+        void* place = m_tables.allocate(size);
+        if (!place) throw std::bad_alloc();
+        table = static_cast<std::uint32_t*>(std::memset(place, 0, size));
+    }
+    m_areas[index % most_areas] = {index, table};
+    return table[place_in_area(address)];
 }
 
 }  // namespace p21

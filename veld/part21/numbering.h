@@ -3,6 +3,7 @@
 
 #include <veld/store.h>
 
+#include <deque>
 #include <unordered_map>
 #include <vector>
 
@@ -13,21 +14,25 @@ class Numbering {
 public:
     explicit Numbering(VeldDesign* design);
 
-    std::uint64_t of(VeldObject* object);
-
-    // Most objects lie near each other, so a few chunks that are known to be the design's own suffice.
-    bool is_known_own(VeldObject* object) const {
-        auto chunk = reinterpret_cast<std::uintptr_t>(object) / VeldChunk::size;
-        return m_own_chunks[chunk % most_known_chunks] == chunk;
+    std::uint64_t of(VeldObject* object) {
+        auto address = reinterpret_cast<std::uintptr_t>(object);
+        const Area& area = m_areas[address / area_size % most_areas];
+        if (area.index == address / area_size) {
+            if (!area.guests) return object->p21_id();
+            if (std::uint32_t guest = area.guests[place_in_area(address)]) return m_last_own + guest;
+        }
+        return find(object);
     }
 
     // Objects of other designs that were asked for, in the order in which that happened.
-    const std::vector<VeldObject*>& guests() const { return m_guests; }
+    const std::deque<VeldObject*>& guests() const { return m_guests; }
 
 private:
     bool last_is_numbered() const;
     void number_all();
     std::uint64_t next();
+    std::uint64_t find(VeldObject* object);
+    std::uint32_t& guest_at(VeldObject* object);
 
     VeldDesign* m_design;
     VeldDesignSection* m_section;
@@ -36,11 +41,21 @@ private:
     std::vector<std::uint64_t> m_taken;  // above the last one, in order
     std::size_t m_next_taken = 0;
 
-    static constexpr std::size_t most_known_chunks = 256;
-    std::uintptr_t m_own_chunks[most_known_chunks] = {};
-
-    std::unordered_map<VeldObject*, std::uint64_t> m_guest_numbers;
-    std::vector<VeldObject*> m_guests;
+    // A piece of memory. It has only objects of the design, or a table with the number of each guest, counted from the
+    // design's last one. Most objects lie near each other, so it suffices to remember the areas met last.
+    struct Area {
+        std::uintptr_t index = 0;
+        std::uint32_t* guests = nullptr;
+    };
+    static constexpr std::size_t area_size = VeldChunk::size / 2, most_areas = 512;
+    static constexpr std::size_t place_in_area(std::uintptr_t address) {
+        return address % area_size / sizeof(VeldObject);
+    }
+    Area m_areas[most_areas];
+    std::unordered_map<std::uintptr_t, std::uint32_t*> m_guest_tables;  // by the area's index
+    VeldDesignSection::Store m_tables{nullptr};                         // their memory
+    std::uint64_t m_last_own = 0;
+    std::deque<VeldObject*> m_guests;
 };
 
 }  // namespace p21

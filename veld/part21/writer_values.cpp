@@ -103,10 +103,8 @@ inline char* VeldP21Emitter::write_usual(Shape& shape, const char* slot, char* o
 
 inline char* VeldP21Emitter::write_usual_reference(Shape& shape, void* part, char* out) {
     if (!veld_is_object(part)) return nullptr;
-    VeldObject* object = object_of(shape, part);
-    if (!m_numbers.is_known_own(object)) return nullptr;
     *out = '#';
-    return write_integer(out + 1, object->p21_id());
+    return write_integer(out + 1, m_numbers.of(object_of(shape, part)));
 }
 
 void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* slot) {
