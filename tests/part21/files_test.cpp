@@ -616,7 +616,6 @@ struct Manager : VeldManager {
     unsigned manager_type() override { return 1; }
 };
 
-// Best run under the thread sanitizer.
 TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
     const std::string text = file(
         "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n#3=CC_DESIGN_APPROVAL($,());",
