@@ -12,7 +12,8 @@ install(TARGETS veld meklib EXPORT meklib
 install(DIRECTORY frame/meklib ${PROJECT_BINARY_DIR}/frame/generated/include/meklib
         DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(DIRECTORY veld DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}
-        FILES_MATCHING PATTERN "*.h" PATTERN part21 EXCLUDE PATTERN store.h EXCLUDE PATTERN pages.h EXCLUDE)
+        FILES_MATCHING PATTERN "*.h" PATTERN part21 EXCLUDE PATTERN store.h EXCLUDE PATTERN pages.h EXCLUDE
+        PATTERN annex.h EXCLUDE PATTERN numbers.h EXCLUDE)
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/meklib)
 install(EXPORT meklib FILE meklibConfig.cmake NAMESPACE meklib:: DESTINATION ${package})

@@ -110,27 +110,7 @@ VeldObject* VeldDesign::findObject(const char* name) {
     return found != m_state->names.end() && veld_is_object(found->second) ? found->second : nullptr;
 }
 
-VeldObject* VeldDesign::findObject(std::uint64_t number) {
-    if (!number) return nullptr;
-    auto& numbers = m_state->numbers;
-    for (bool again = false;; again = true) {
-        if (!m_state->numbered) {
-            VeldWalk walk(this, nullptr);
-            while (walk.next())
-                if (std::uint64_t its = walk.object()->p21_id()) numbers.emplace(its, walk.object());
-            m_state->numbered = true;  // from now on each change of a number is entered at once
-        }
-        auto found = numbers.find(number);
-        if (found == numbers.end()) return nullptr;
-        if (veld_is_object(found->second) && found->second->p21_id() == number) return found->second;
-        if (again) return nullptr;
-        // The one that had the number last has it no more; another may. So it may be with other numbers.
-        for (auto entry = numbers.begin(); entry != numbers.end();)
-            entry = veld_is_object(entry->second) && entry->second->p21_id() == entry->first ? std::next(entry)
-                                                                                             : numbers.erase(entry);
-        m_state->numbered = false;
-    }
-}
+VeldObject* VeldDesign::findObject(std::uint64_t number) { return m_state->numbers.find(this, number); }
 
 void VeldDesign::addSchema(VeldDesign* schema) {
     auto& schemas = m_state->schemas;
@@ -386,6 +366,9 @@ VeldDesignIndex* VeldInterface::design_index() {
 struct VeldWalk::State {
     VeldChunk* chunk = nullptr;
     std::uint32_t* next = nullptr;  // one past the entry to come, going down
+    // The newest entry when the walk began.
+    VeldChunk* last_chunk = nullptr;
+    std::uint32_t* last = nullptr;
     VeldDesignSection::Store* store = nullptr;
     std::vector<unsigned> parts;  // where the part asked for lies in an object of each type
     std::uint64_t wanted[8] = {};
@@ -403,6 +386,8 @@ struct VeldWalk::State {
 VeldWalk::VeldWalk(VeldDesign* design, VeldType* type) : m_state(new State) {
     if (!design) return;
     m_state->store = &design->dflt_section()->store();
+    m_state->last_chunk = m_state->store->last_chunk();
+    if (m_state->last_chunk) m_state->last = m_state->last_chunk->entries_begin;
     if (type) {
         m_state->parts.assign(VeldType::all().size(), VeldType::absent);
         m_state->want(type, type);
@@ -415,17 +400,18 @@ VeldWalk::~VeldWalk() = default;
 bool VeldWalk::next() {
     State& state = *m_state;
     if (!state.chunk) {
-        if (state.store) state.chunk = state.store->first_chunk();
-        if (!state.chunk) return false;
+        if (!state.last_chunk) return false;
+        state.chunk = state.store->first_chunk();
         state.next = state.chunk->entries_end();
     }
     for (;;) {
+        std::uint32_t* end = state.chunk == state.last_chunk ? state.last : state.chunk->entries_begin;
         if (!state.parts.empty()) {
             std::uint64_t any = 0;
             for (int i = 0; i < 8; ++i) any |= state.chunk->types[i] & state.wanted[i];
-            if (!any) state.next = state.chunk->entries_begin;
+            if (!any) state.next = end;
         }
-        while (state.next != state.chunk->entries_begin) {
+        while (state.next != end) {
             std::uint32_t entry = *--state.next;
             unsigned type = entry & ((1u << VeldChunk::type_bits) - 1);
             unsigned part = 0;
@@ -440,7 +426,7 @@ bool VeldWalk::next() {
             m_type = VeldType::all()[type];
             return true;
         }
-        if (!state.chunk->next) return !state.parts.empty() && next_annex();
+        if (state.chunk == state.last_chunk) return !state.parts.empty() && next_annex();
         state.chunk = state.chunk->next;
         state.next = state.chunk->entries_end();
     }

@@ -71,7 +71,8 @@ public:
 
     void addName(const char* name, VeldObject* object);
     VeldObject* findObject(const char* name);
-    VeldObject* findObject(std::uint64_t number);  // by p21_id or oid
+    // By p21_id or oid. Of several with one number the first made has it, and keeps it when the design is written.
+    VeldObject* findObject(std::uint64_t number);
 
     // As a user of schemas.
     void addSchema(VeldDesign* schema);  // one that it has already is not added again
@@ -143,8 +144,8 @@ extern VELD_API VeldInterface VELD;
 // Sets the short names of the schema's domains from its alias dictionary.
 VELD_API void veld_merge_aliases(VeldDesign* schema, DictionaryOfString* aliases);
 
-// Walks the entity objects of a design in the order in which they came to be. Objects made meanwhile are
-// reached too; deleted ones are not. A null design has none.
+// Walks the entity objects that a design has when the walk begins, in the order in which they came to be. Those that
+// are deleted meanwhile are not reached. A null design has none.
 class VELD_API VeldWalk {
 public:
     VeldWalk(VeldDesign* design, VeldType* type);  // a null type: all of them

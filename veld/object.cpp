@@ -58,6 +58,7 @@ std::uint64_t VeldObject::noted_number() const noexcept {
 
 void VeldObject::p21_id(std::uint64_t number) {
     if (VeldObject* owner = VeldAnnexes::owner_of(this); owner != this) return owner->p21_id(number);
+    std::uint64_t before = p21_id();
     if (number >= large_number) {
         VeldNotes::Note note{VeldNotes::Kind::number};
         note.number = number;
@@ -72,8 +73,7 @@ void VeldObject::p21_id(std::uint64_t number) {
     if (!section || !section->design()) return;
     VeldDesign::State& state = section->design()->state();
     state.last_in_order = 0;
-    // Until somebody asks, the entity objects themselves are the register.
-    if (state.numbered || classType()->kind() != VeldKind::object) state.numbers[number] = this;
+    state.numbers.changed(this, before, number);
 }
 
 VeldAttribute* VeldObject::getAttribute(const char* name) {

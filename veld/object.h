@@ -63,7 +63,8 @@ public:
     // The object's number in its design: of an object read from an exchange file its instance number there.
     std::uint64_t p21_id() const noexcept { return m_number != large_number ? m_number : noted_number(); }
     void p21_id(std::uint64_t number);
-    unsigned oid() const noexcept { return static_cast<unsigned>(p21_id()); }
+    // The same; 0 for numbers that it can't hold.
+    unsigned oid() const noexcept { return p21_id() <= ~0u ? static_cast<unsigned>(p21_id()) : 0; }
     void oid(unsigned number) { p21_id(number); }
 
     // With a null name: the member that a select holds, or the element attribute of an aggregate.

@@ -3,6 +3,7 @@
 
 #include <veld/annex.h>
 #include <veld/design.h>
+#include <veld/numbers.h>
 #include <veld/union.h>
 
 #include <functional>
@@ -137,6 +138,7 @@ public:
     void spare(Spare offer) { m_spare = std::move(offer); }
 
     VeldChunk* first_chunk() const { return m_first; }
+    VeldChunk* last_chunk() const { return m_chunk; }
     VeldNotes& notes() { return m_notes; }
     VeldAnnexes& annexes() { return m_annexes; }
     // What a file held for texts that would be written otherwise.
@@ -182,9 +184,7 @@ public:
     DictionaryOfString* aliases = nullptr;
     bool usable_schema = false;
 
-    // Objects by number, made when first asked for.
-    std::unordered_map<std::uint64_t, VeldObject*> numbers;
-    bool numbered = false;
+    VeldNumbers numbers;
 
     // The highest number, as long as all objects are known to have one of their own, in ascending order; else 0.
     std::uint64_t last_in_order = 0;
@@ -195,9 +195,10 @@ public:
         section.store().hide_last_entity();
         headers.push_back(just_made);
     }
-    VeldAPContext* file_context = nullptr;       // the protocol chosen at reading
+    VeldAPContext* file_context = nullptr;  // the protocol chosen at reading
 
-    // What texts that were kept refer to by the numbers of the file, in their order. No record has those without object.
+    // What texts that were kept refer to by the numbers of the file, in their order. No record has those without
+    // object.
     struct KeptReference {
         std::uint64_t number;
         VeldObject* object;

@@ -520,6 +520,18 @@ TEST_F(Exchange, KeptTextsFollowTheirObjects) {
     EXPECT_EQ(write()[3], "NO_SUCH(#2,$,$,#7)");
 }
 
+TEST_F(Exchange, ANumberGivenTwiceIsReported) {
+    read(file("#1=DIRECTION('a',(1.));\n#2=DIRECTION('b',(1.));"));
+    VeldObject* b = design->findObject(2);
+    b->p21_id(1);
+    auto written = write();
+    EXPECT_EQ(written[1], "DIRECTION('a',(1.))");
+    EXPECT_EQ(written[b->p21_id()], "DIRECTION('b',(1.))");
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_EQ(messages[0].instance, b->p21_id());
+    EXPECT_NE(messages[0].text.find("#1"), std::string::npos);
+}
+
 TEST_F(Exchange, NewObjectsAreNotWhatOthersWaitFor) {
     read(file("#1=VERTEX_POINT('',$);"));
     auto* vertex = object<mek_vertex_point>(1);

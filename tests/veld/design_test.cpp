@@ -160,6 +160,7 @@ TEST(Designs, FindObjectsByNameAndNumber) {
     EXPECT_EQ(design->findObject(4097), static_cast<VeldObject*>(point)) << "which still has it";
     veld_delete(point);
     EXPECT_EQ(design->findObject("origin"), nullptr);
+    EXPECT_EQ(design->findObject(4097), nullptr);
     VELD.closeDesign(design);
 
     static unsigned char repetition = 0;  // prefixes stay too
@@ -169,6 +170,45 @@ TEST(Designs, FindObjectsByNameAndNumber) {
     ASSERT_NE(known, nullptr);
     EXPECT_EQ(VELD.design_index()->findPrefix(&prefix), known);
     EXPECT_EQ(known->base & 4095, 0u);
+}
+
+// Whoever asks, and whenever: of two objects with one number the first made has it.
+TEST(Designs, HaveOneRuleForANumberGivenTwice) {
+    for (bool asked_before : {false, true}) {
+        VeldDesign* design = VELD.newDesign("numbers");
+        VeldObject* points[3];
+        for (auto*& point : points) point = new (design->dflt_section(), nullptr) shp_point;
+        if (asked_before) design->findObject(1);
+        for (int i : {1, 2, 0}) points[i]->p21_id(1);
+        EXPECT_EQ(design->findObject(1), points[0]);
+        points[0]->p21_id(2);
+        EXPECT_EQ(design->findObject(1), points[1]);
+        EXPECT_EQ(design->findObject(2), points[0]);
+        veld_delete(points[1]);
+        EXPECT_EQ(design->findObject(1), points[2]);
+        points[0]->p21_id((std::uint64_t{1} << 32) + 1);
+        EXPECT_EQ(design->findObject(points[0]->oid()), nullptr) << "and not #1";
+        VELD.closeDesign(design);
+    }
+}
+
+// Takes minutes if each of them looks through the design.
+TEST(Designs, FindObjectsWhileNumbersChange) {
+    constexpr unsigned count = 200000;
+    VeldDesign* design = VELD.newDesign("numbers");
+    std::vector<VeldObject*> points(count + 1);
+    for (unsigned i = 1; i <= count; ++i) {
+        points[i] = new (design->dflt_section(), nullptr) shp_point;
+        points[i]->p21_id(i);
+    }
+    for (unsigned i = 1; i < count; i += 2) {
+        veld_delete(points[i]);
+        ASSERT_EQ(design->findObject(i), nullptr);
+        points[i + 1]->p21_id(i);
+        ASSERT_EQ(design->findObject(i + 1), nullptr);
+        ASSERT_EQ(design->findObject(i), points[i + 1]);
+    }
+    VELD.closeDesign(design);
 }
 
 TEST(Texts, AreComparedAndPutTogether) {

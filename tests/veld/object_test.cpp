@@ -60,11 +60,16 @@ TEST_F(Objects, AreWalkedInOrderOfCreationWithSubtypes) {
     EXPECT_EQ(circles, 13335);
     for (shp_tagged* tagged : veld_instances<shp_tagged>(design)) EXPECT_EQ(tagged, static_cast<shp_tagged*>(both));
 
-    // Objects made while walking neither disturb it nor are they missed.
-    int seen = 0;
-    for (shp_tagged* tagged : veld_instances<shp_tagged>(design))
-        if (++seen < 3 && tagged) make<shp_tagged>();
-    EXPECT_EQ(seen, 3);
+    // Copying all there is comes to an end, be it in the last part of the design's memory or not.
+    for (unsigned expected : {1, 2, 4, 8}) {
+        unsigned seen = 0;
+        for (shp_tagged* tagged : veld_instances<shp_tagged>(design)) {
+            ASSERT_LE(++seen, expected);
+            if (tagged) make<shp_tagged>();
+            for (int i = 0; expected == 4 && i < 20000; ++i) make<shp_point>();
+        }
+        EXPECT_EQ(seen, expected);
+    }
 }
 
 TEST_F(Objects, DeletedOnesReadAsNull) {

@@ -56,7 +56,8 @@ void Numbering::number_all() {
         auto before = [](const auto& a, const auto& b) { return a.first < b.first; };
         std::stable_sort(numbered.begin(), numbered.end(), before);
         for (std::size_t i = 1; i < numbered.size(); ++i)
-            if (numbered[i].first == numbered[i - 1].first) unnumbered.push_back(numbered[i].second);
+            if (numbered[i].first == numbered[i - 1].first) m_replaced.push_back(numbered[i]);
+        for (auto& [number, object] : m_replaced) unnumbered.push_back(object);
     }
     if (m_last >= large) {  // so use what is free below
         for (auto& [number, object] : numbered) m_taken.push_back(number);

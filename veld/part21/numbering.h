@@ -24,6 +24,9 @@ public:
         return find(object);
     }
 
+    // Objects whose number belongs to another one, and that number; they got new ones.
+    const std::vector<std::pair<std::uint64_t, VeldObject*>>& replaced() const { return m_replaced; }
+
     // Objects of other designs that were asked for, in the order in which that happened.
     const std::deque<VeldObject*>& guests() const { return m_guests; }
 
@@ -37,6 +40,7 @@ private:
     VeldDesign* m_design;
     VeldDesignSection* m_section;
 
+    std::vector<std::pair<std::uint64_t, VeldObject*>> m_replaced;
     std::uint64_t m_last = 0;
     std::vector<std::uint64_t> m_taken;  // above the last one, in order
     std::size_t m_next_taken = 0;

@@ -43,6 +43,10 @@ bool VeldP21Writer::write(const std::vector<VeldDesign*>& designs, const char* p
 
 bool VeldP21Emitter::write(const std::vector<VeldDesign*>& designs) {
     if (!*schema_name()) return false;
+    for (auto& [number, object] : m_numbers.replaced())
+        m_messages.warning(object->p21_id(), nullptr,
+                           "This %s was given the number #%llu, which another object has; it got a new one.",
+                           object->classType()->name(), static_cast<unsigned long long>(number));
     write_header();
     m_output.put("DATA;\n");
     VeldWalk walk(m_design, nullptr);
