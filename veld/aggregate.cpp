@@ -229,6 +229,7 @@ char VeldAggregate::size(unsigned count, int) {
     } else {
         VeldType* type = classType().operator->();
         if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
+        forget_notes(count, m_count);
         moved();
         std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, -1,
                     std::size_t{m_count - count} * element_size);  // see note_change
@@ -239,9 +240,21 @@ char VeldAggregate::size(unsigned count, int) {
     return 1;
 }
 
+void VeldAggregate::forget_notes(unsigned first, unsigned end) noexcept {
+    if (!is_noted()) return;
+    for (unsigned i = first; i < end; ++i) VeldNotes::of(this).forget(this, slotAddress(nullptr, i).address());
+}
+
+const char* VeldAggregate::noted_text(unsigned i) {
+    const void* slot = slotAddress(nullptr, i).address();
+    const VeldNotes::Note* note = VeldNotes::of(this).find(this, slot);
+    return note && veld_is_unset(classType()->element()->kind(), slot) ? note->text : nullptr;
+}
+
 bool VeldAggregate::reach(unsigned index) noexcept {
     settle();
     if (index < m_count) {
+        forget_notes(index, index + 1);
         changed(index);
         filled();
         return true;

@@ -116,6 +116,8 @@ protected:
     // Position of the first element that is the same as the one at the address. Large sets have an index, so that
     // adding to them need not look through them all.
     unsigned search(const void* element, const Comparison& comparison);
+    // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
+    const char* kept_text(unsigned i) { return is_noted() ? noted_text(i) : nullptr; }
 
     void* m_data = nullptr;
     unsigned m_count = 0;
@@ -140,6 +142,8 @@ private:
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
     void release(void* block) noexcept;
+    const char* noted_text(unsigned i);
+    void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
     friend class VeldSet;
     friend class VeldP21Reader;

@@ -63,7 +63,12 @@ void VeldErrorContext::verror(const char* format, std::va_list arguments) {
     veld_send({VeldSeverity::error, formatted(format, arguments).c_str(), nullptr, 0, 0});
 }
 
+static thread_local std::uint64_t errors_in_files_sent = 0;
+
+std::uint64_t VeldErrorContext::errors_in_files() const { return errors_in_files_sent; }
+
 void VeldErrorContext::error_in(const char* file, const char* text) {
+    ++errors_in_files_sent;
     veld_send({VeldSeverity::error, text, file, 0, 0});
 }
 

@@ -40,6 +40,7 @@ public:
     VeldErrorEntry* find_error(unsigned number);
     void verror(const char* format, std::va_list arguments);
     void error_in(const char* file, const char* text);
+    std::uint64_t errors_in_files() const;  // sent by this thread so far
     // Reports an entry unless it is switched off.
     void report(VeldErrorEntry* entry, const char* argument);
 };

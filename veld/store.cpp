@@ -321,13 +321,15 @@ bool veld_is_zero(VeldKind kind, const void* slot) {
     return size && std::memcmp(slot, zeros, size) == 0;
 }
 
+bool veld_is_unset(VeldKind kind, const void* slot) {
+    if (kind == VeldKind::enumeration) return *static_cast<const int*>(slot) == -1;
+    if (holds_text(kind)) return !*static_cast<const char* const*>(slot);
+    return veld_is_zero(kind, slot);
+}
+
 const char* veld_blank(VeldObject* object, const VeldField& field, void* slot) {
-    if (number_size(field.kind)) {
-        if (!veld_is_zero(field.kind, slot)) return nullptr;
-    } else if (field.kind == VeldKind::enumeration) {
-        if (*static_cast<int*>(slot) != -1) return nullptr;
-    } else if (holds_text(field.kind)) {
-        if (*static_cast<char**>(slot)) return nullptr;
+    if (number_size(field.kind) || field.kind == VeldKind::enumeration || holds_text(field.kind)) {
+        if (!veld_is_unset(field.kind, slot)) return nullptr;
     } else {
         const void* held = *static_cast<void**>(slot);
         if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return nullptr;

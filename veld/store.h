@@ -54,6 +54,7 @@ public:
         keyword,   // the names under which a file held the record or its parts, with blanks between them, and a bit for
                    // each value that it had no place for (slot: null + 1)
         number,    // an object's number, when it is too large for the object (slot: null + 2)
+        length,    // how many values a record has for the entity, and the text of those beyond (slot: its type)
     };
     struct Note {
         Kind kind;
@@ -63,8 +64,8 @@ public:
     };
     static const void* partials_slot() { return nullptr; }
     static const void* keyword_slot() { return reinterpret_cast<const void*>(std::uintptr_t{1}); }
-
     static const void* number_slot() { return reinterpret_cast<const void*>(std::uintptr_t{2}); }
+    static const void* length_slot(const VeldType* entity) { return entity; }
 
     static VeldNotes& of(const VeldObject* owner);
 
@@ -255,6 +256,8 @@ void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, cons
 
 std::size_t veld_slot_size(VeldKind kind);
 bool veld_is_zero(VeldKind kind, const void* slot);  // false for what is no number
+// Whether the slot of a number, enumeration value or text holds what stands for none: 0, -1 or null.
+bool veld_is_unset(VeldKind kind, const void* slot);
 
 std::string veld_lower(std::string text);
 

@@ -68,6 +68,8 @@ static VeldKind member_kind(VeldObject* select, unsigned member) {
 }
 
 void VeldUnion::member(unsigned member) noexcept {
+    // The name that a file gave to a value says more than the member's, and need not be true of another one.
+    if (is_noted()) VeldNotes::of(this).forget(this, VeldNotes::keyword_slot());
     if (member == m_member) return;
     m_member = member;
     m_value = {};
@@ -127,8 +129,7 @@ void VeldUnion::put(unsigned member, char value) {
 }
 
 void VeldUnion::put(unsigned member, const char* value) {
-    if (member == m_member) return veld_update_prim(this, &m_value.text, value);
-    char* text = nullptr;
+    char* text = member == m_member ? m_value.text : nullptr;
     veld_update_prim(this, &text, value);  // the value may be the text that changing the member drops
     this->member(member);
     veld_store(this, m_value.text, text);

@@ -22,15 +22,14 @@ public:
     // The value comes first; put(0, 12.5) would make a list of 13.
     template <class I, std::enable_if_t<std::is_floating_point_v<I>, int> = 0> Self* put(Value, I) = delete;
     unsigned find(Value value) {
-        if constexpr (is_set) {
-            return Base::search(&value, {sizeof(T), hash, [](const void* a, const void* b) {
-                                             return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
-                                         }});
-        } else {
-            for (unsigned i = 0; i < Base::m_count; ++i)
-                if (equal(values()[i], value)) return i;
-            return veld_not_found;
-        }
+        if constexpr (is_set)
+            if (!Base::is_noted())
+                return Base::search(&value, {sizeof(T), hash, [](const void* a, const void* b) {
+                                                 return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
+                                             }});
+        for (unsigned i = 0; i < Base::m_count; ++i)
+            if (equal(values()[i], value) && !Base::kept_text(i)) return i;
+        return veld_not_found;
     }
     char contains(Value value) { return find(value) != veld_not_found; }
     void removeValue(Value value) {

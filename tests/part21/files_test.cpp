@@ -40,8 +40,9 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     EXPECT_NE(write()[0].find("FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"), std::string::npos);
 
     // A name that only this library knows, and none at all.
-    for (const char* schema : {"('step_merged_ap_schema')", "$", "()"}) {
+    for (const char* schema : {"('step_merged_ap_schema')", "('')", "$", "()"}) {
         read(std::string("ISO-10303-21;HEADER;FILE_SCHEMA(") + schema + ");ENDSEC;DATA;ENDSEC;END-ISO-10303-21;");
+        EXPECT_EQ(report.errors, messages.size());
         EXPECT_NE(write()[0].find("FILE_SCHEMA(('AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF"), std::string::npos);
     }
 
@@ -180,10 +181,9 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=VECTOR('a',/*$,1.);", "VECTOR('a',$,1.)"},
         {"#1=NO_SUCH(.M.)/*;", nullptr},
         {"#1=(NO_SUCH(.M.)/*;", nullptr},
-        {"#1=DIRECTION('a');", "DIRECTION('a',$)"},
-        {"#1=VECTOR('a',$);", "VECTOR('a',$,$)"},
-        {"#1=DIRECTION('a',(1.),5);", "DIRECTION('a',(1.))"},
-        {"#1=DIRECTION('a',(1.,x y));", "DIRECTION('a',$)"},
+        {"#1=DIRECTION('a');", "DIRECTION('a')"},
+        {"#1=VECTOR('a',$);", "VECTOR('a',$)"},
+        {"#1=DIRECTION('a',(1.,x y));", "DIRECTION('a',(1.,$))"},
         {"#1=DIRECTION;", nullptr},
         {"#1=", nullptr},
         {"#1=DIRECTION('a); #9=DIRECTION('b',(1.));", "DIRECTION($,$)"},
@@ -457,14 +457,16 @@ TEST_F(Exchange, WhatCanNotBeWritten) {
 TEST_F(Exchange, DeletedObjectsLeaveSets) {
     read(file(
         "#1=CARTESIAN_POINT('',(1.));\n#2=CARTESIAN_POINT('',(1.));\n#3=GEOMETRIC_SET('',(#1,#2,$));\n"
-        "#4=REPRESENTATION('',(#1,#2),$);\n#5=COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#1,#2,$)));"));
+        "#4=REPRESENTATION('',(#1,#2),$);\n#5=COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#1,#2,$)));\n"
+        "#6=CLOSED_SHELL('',(#1,#2));"));
     veld_delete(design->findObject(1));
     object<mek_representation>(4)->items()->add(nullptr);
     auto written = write();
     EXPECT_EQ(written[3], "GEOMETRIC_SET('',(#2,$))");  // as the file had it
     EXPECT_EQ(written[4], "REPRESENTATION('',(#2),$)");
     EXPECT_EQ(written[5], "COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM(($,#2,$)))");
-    EXPECT_EQ(report.warnings, 2u);
+    EXPECT_EQ(written[6], "CLOSED_SHELL('',(#2))") << "though no point is a face";
+    EXPECT_EQ(report.warnings, 3u);
     EXPECT_EQ(report.errors, 1u);
 
     // One that is still awaited has not been deleted: that it is missing is a loss.
@@ -553,6 +555,19 @@ TEST_F(Exchange, ObjectsOfOtherDesignsBringNoForeignNumbers) {
     EXPECT_EQ(written[3], "VERTEX_POINT('\xC8\xCE',#4)");
     EXPECT_EQ(written[4], "NO_SUCH(#3,$)");  // its file had no #9
     EXPECT_TRUE(report.lossy);
+    VELD.closeDesign(other);
+
+    // Nor does a list, whether it was read or is the text of one that could not be.
+    const std::string points = file("#5=FACE('',());\n#6=CARTESIAN_POINT('',(1.,#5));\n#7=CARTESIAN_POINT('',#5);");
+    other = VeldP21Parser::read(points.data(), points.size(), "other.stp");
+    read(file("#5=CARTESIAN_POINT('',());\n#6=CARTESIAN_POINT('',());"));
+    for (int number : {5, 6})
+        object<mek_cartesian_point>(number)->coordinates(
+            veld_cast<mek_cartesian_point>(other->findObject(number + 1))->coordinates());
+    written = write();
+    EXPECT_EQ(written[5], "CARTESIAN_POINT('',(1.,#7))");
+    EXPECT_EQ(written[6], "CARTESIAN_POINT('',#7)");
+    EXPECT_EQ(written[7], "FACE('',())");
     VELD.closeDesign(other);
 
     // Nor the names of another protocol.

@@ -1,6 +1,7 @@
 // What the text of a value means, and how it is written again.
 #include <meklib/expressions.h>
 #include <meklib/geometry.h>
+#include <meklib/management.h>
 #include <meklib/representation.h>
 #include <meklib/tolerances.h>
 #include <meklib/topology.h>
@@ -166,6 +167,7 @@ TEST_F(Exchange, RecordsComeBackAsTheyWere) {
         {"PROPERTY_DEFINITION('','',#29)"},
         {"MEASURE_WITH_UNIT(POSITIVE_LENGTH_MEASURE(2.5),$)"},
         {"MEASURE_WITH_UNIT(LENGTH_MEASURE(0.),$)"},
+        {"MEASURE_WITH_UNIT(BOX_HEIGHT(2.5),$)"},
         {"COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#20,#21)))"},
         {"MATHS_TUPLE_LITERAL((MATHS_TUPLE((MATHS_INTEGER(1),MATHS_STRING('a'))),MATHS_BOOLEAN(.F.)))"},
         // Combined records, in the order of their names.
@@ -215,6 +217,15 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"B_SPLINE_CURVE('',1,$,.ROUND.,.U.,.X.)", "b_spline_curve.curve_form"},
         {"INTEGER_TUPLE_LITERAL((1,9999999999))", "integer_tuple_literal.lit_value"},
         {"CARTESIAN_POINT('',(1.,$))", "cartesian_point.coordinates"},
+        {"CARTESIAN_POINT('',(1.,'x',3.))", "cartesian_point.coordinates"},
+        {"GEOMETRIC_TOLERANCE_WITH_MODIFIERS('',$,$,$,(.FREE_STATE.,.NEW_ONE.))", "geometric_tolerance_modifier"},
+        {"PERSON('1',$,$,('a',5,$),$,$)", "person.middle_names"},
+        {"TESSELLATED_CURVE_SET('',$,((1,.T.),2))", "tessellated_curve_set.line_strips"},
+        {"BINARY_LITERAL(\"8F\")", "binary_literal.lit_value"},
+        {"BINARY_LITERAL(\"\")", "binary_literal.lit_value"},
+        {"INSTANCED_FEATURE('f','','face','',$,.T.,'more',#20)", "kept as text"},
+        {"(CIRCLE(1.)CONIC($,5)CURVE()GEOMETRIC_REPRESENTATION_ITEM()REPRESENTATION_ITEM('c'))", "kept as text"},
+        {"(LENGTH_UNIT(.T.)NAMED_UNIT(*,#20)SI_UNIT(.MILLI.,.METRE.))", "kept as text"},
         {"REPRESENTATION_ITEM('\\X\\00')", "representation_item.name"},
         {"MEASURE_WITH_UNIT(NO_MEASURE(2.),#20)", "measure_with_unit.value_component"},
         {"NO_SUCH(.5,1E5)", "NO_SUCH"},
@@ -232,6 +243,93 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         look_at_everything(design);
         EXPECT_EQ(write()[1], record);
     }
+}
+
+// One element that can not be read leaves the others as they are, wherever they go.
+TEST_F(Exchange, ElementsAreReadOneByOne) {
+    read(
+        file("#1=GEOMETRIC_TOLERANCE_WITH_MODIFIERS('',$,$,$,(.FREE_STATE.,.NEW_ONE.));\n"
+             "#2=CARTESIAN_POINT('',(1.,'x',$,4.));\n#3=PERSON('1',$,$,('a',5,'c'),$,$);"));
+    auto* modifiers = object<mek_geometric_tolerance_with_modifiers>(1)->modifiers();
+    EXPECT_EQ(modifiers->get(0), mek_geometric_tolerance_modifier_free_state);
+    modifiers->add(mek_geometric_tolerance_modifier_common_zone);
+    auto* coordinates = object<mek_cartesian_point>(2)->coordinates();
+    EXPECT_EQ(coordinates->size(), 4u);
+    EXPECT_EQ(coordinates->get(3), 4);
+    EXPECT_FALSE(coordinates->contains(0)) << "there is no such value";
+    coordinates->insert(0, 0);
+    auto* names = object<mek_person>(3)->middle_names();
+    names->removeValue("a");
+    EXPECT_STREQ(names->get(1), "c");
+    auto written = write();
+    EXPECT_EQ(written[1], "GEOMETRIC_TOLERANCE_WITH_MODIFIERS('',$,$,$,(.FREE_STATE.,.NEW_ONE.,.COMMON_ZONE.))");
+    EXPECT_EQ(written[2], "CARTESIAN_POINT('',(0.,1.,'x',$,4.))");
+    EXPECT_EQ(written[3], "PERSON('1',$,$,(5,'c'),$,$)");
+    coordinates->put(0, 2)->size(3, 0);
+    coordinates->size(4, 0);
+    names->put("b", 0);
+    written = write();
+    EXPECT_EQ(written[2], "CARTESIAN_POINT('',(0.,1.,0.,0.))");
+    EXPECT_EQ(written[3], "PERSON('1',$,$,('b','c'),$,$)");
+    EXPECT_FALSE(report.lossy);
+}
+
+// What can not even be kept becomes '$', so that the others keep their places.
+TEST_F(Exchange, OddLists) {
+    const std::string others = "\n#20=FACE('a',());\n#21=FACE('b',());";
+    const struct {
+        const char *given, *written;
+        bool lossy;
+    } cases[] = {
+        {"CARTESIAN_POINT('',(1.,nan,-1.#IND,4.))", "CARTESIAN_POINT('',(1.,$,$,4.))", true},
+        {"CARTESIAN_POINT('',(1.5D0,1.D1,1.23456789012345678d+2))", "CARTESIAN_POINT('',(1.5,10.,123.45678901234568))",
+         false},
+        {"CLOSED_SHELL('',(#20,#21,))", "CLOSED_SHELL('',(#20,#21))", false},
+        {"CLOSED_SHELL('',(#20 #21,#21))", "CLOSED_SHELL('',($,#21))", true},
+        {"CLOSED_SHELL('',#20)", "CLOSED_SHELL('',(#20))", false},
+        {"CARTESIAN_POINT('',1.)", "CARTESIAN_POINT('',(1.))", false},
+        {"CARTESIAN_POINT('',(1.,2\n.5,3.))", "CARTESIAN_POINT('',(1.,2.5,3.))", false},
+        {"TESSELLATED_CURVE_SET('',$,((1,x),(2,3)))", "TESSELLATED_CURVE_SET('',$,((1,$),(2,3)))", true},
+        {"COLOUR_RGB(1.,0.5,0.)", "COLOUR_RGB(1.,0.5,0.)", false},
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(one.given);
+        read(file(std::string("#1=") + one.given + ";" + others));
+        EXPECT_EQ(report.lossy, one.lossy);
+        EXPECT_EQ(write()[1], one.written);
+    }
+    read(file("#1=CLOSED_SHELL('',#20);" + others));
+    object<mek_closed_shell>(1)->cfs_faces()->add(object<mek_face>(21));
+    EXPECT_EQ(write()[1], "CLOSED_SHELL('',(#20,#21))");
+}
+
+TEST_F(Exchange, WholeNumbersHaveNoPoint) {
+    read(file("#1=INT_LITERAL(1);"));
+    object<mek_int_literal>(1)->the_value(3e22);
+    EXPECT_EQ(write()[1], "INT_LITERAL(30000000000000000000000)");
+    EXPECT_EQ(report.warnings, 1u) << "few can read it";
+}
+
+// The name that a file gave to a value goes with the value.
+TEST_F(Exchange, NamesOfTypedValues) {
+    read(file("#1=MEASURE_WITH_UNIT(BOX_HEIGHT(2.5),$);"));
+    mek_measure_value* value = object<mek_measure_with_unit>(1)->value_component();
+    EXPECT_EQ(value->_positive_ratio_measure(), 2.5);
+    value->_positive_ratio_measure(3);
+    EXPECT_EQ(write()[1], "MEASURE_WITH_UNIT(POSITIVE_RATIO_MEASURE(3.),$)");
+}
+
+// What is read as values can be written as such: both count alike.
+TEST_F(Exchange, DeepSelects) {
+    for (int depth = 95; depth <= 101; ++depth)
+        for (const char* innermost : {"MATHS_INTEGER(1)", "#2"}) {
+            SCOPED_TRACE(depth);
+            std::string value = innermost;
+            for (int i = 0; i < depth; ++i) value = "MATHS_TUPLE((" + value + "))";
+            read(file("#1=MATHS_TUPLE_LITERAL((" + value + "));\n#2=INT_LITERAL(1);"));
+            EXPECT_TRUE(write()[1] == "MATHS_TUPLE_LITERAL((" + value + "))");
+            EXPECT_FALSE(report.lossy);
+        }
 }
 
 // Parts for which no class has a place stay with the object.

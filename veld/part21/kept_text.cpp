@@ -6,6 +6,22 @@
 
 namespace p21 {
 
+// What a reference in a text of that design meant when it was read, deleted or not.
+static VeldObject* meant(VeldDesign* source, std::uint64_t number) {
+    if (!source) return nullptr;
+    auto& known = source->state().kept_references;
+    auto found = std::lower_bound(known.begin(), known.end(), number,
+                                  [](const auto& entry, std::uint64_t its) { return entry.number < its; });
+    return found != known.end() && found->number == number ? found->object : nullptr;
+}
+
+bool KeptTexts::is_gone(const char* text, VeldObject* owner) {
+    std::uint64_t number;
+    if (*text++ != '#' || !read_number(text, number) || *text) return false;
+    VeldObject* object = meant(owner->design(), number);
+    return object && !veld_is_object(object);
+}
+
 void KeptTexts::write(Span text, VeldObject* owner, std::uint64_t record) {
     VeldDesign* source = owner->design();
     const char* p = text.begin;
@@ -13,13 +29,7 @@ void KeptTexts::write(Span text, VeldObject* owner, std::uint64_t record) {
         const char* reference = p++;
         std::uint64_t number;
         if (!read_number(p, number)) continue;
-        VeldObject* object = nullptr;
-        if (source) {
-            auto& known = source->state().kept_references;
-            auto found = std::lower_bound(known.begin(), known.end(), number,
-                                          [](const auto& entry, std::uint64_t its) { return entry.number < its; });
-            if (found != known.end() && found->number == number) object = found->object;
-        }
+        VeldObject* object = meant(source, number);
         if (!object && source == m_design) continue;  // the file had no such record either
         std::uint64_t written = veld_is_object(object) ? m_numbers.of(object) : 0;
         if (written == number) continue;

@@ -18,6 +18,8 @@ public:
     void write(const char* text, VeldObject* owner, std::uint64_t record) {
         write({text, text + std::strlen(text)}, owner, record);
     }
+    // Whether the text is nothing but a reference to what was deleted.
+    static bool is_gone(const char* text, VeldObject* owner);
 
 private:
     VeldDesign* m_design;

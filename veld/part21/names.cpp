@@ -119,17 +119,16 @@ VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
 }
 
 Path Names::member_for(VeldType* select, const std::string& keyword) const {
-    Path path;
-    for (std::string name = veld_lower(keyword); path.steps.empty();) {
-        path = VeldMemberPath::nearest(select, [&name](const VeldVariable& member, const VeldType* type) {
+    std::string name = veld_lower(keyword);
+    for (bool renamed = false;; renamed = true) {
+        Path path = VeldMemberPath::nearest(select, [&name](const VeldVariable& member, const VeldType* type) {
             return type->kind() != VeldKind::object && name == member.name + 1 ? 0 : VeldType::absent;
         });
+        path.renamed = renamed;
         const char* base = path.steps.empty() ? declared_on(name) : nullptr;
-        if (!base) break;
+        if (!base) return path;
         name = base;
-        path.renamed = true;
     }
-    return path;
 }
 
 const char* Names::declared_on(const std::string& name) const {

@@ -2,9 +2,11 @@
 
 #include <veld/part21/scan.h>
 
+#include <algorithm>
 #include <charconv>
 #include <climits>
 #include <cmath>
+#include <string>
 #if defined(VELD_FAST_FLOAT)
 #include <fast_float/fast_float.h>
 #endif
@@ -68,6 +70,16 @@ char* write_decimal(char* out, const char* digits, int count, int point) {
     return copy(out, digits + point, count - point);
 }
 
+// As the standard library does; false when no double can hold the number.
+bool read_carefully(const char* p, const char* end, double& value) {
+    auto result = from_chars(p, end, value);
+    if (result.ec != std::errc() || std::isinf(value)) return false;
+    if (result.ptr == end) return true;
+    std::string usual(p, end);  // it stopped at a 'D'
+    std::replace_if(usual.begin(), usual.end(), is_exponent_mark, 'E');
+    return read_carefully(usual.data(), usual.data() + usual.size(), value);
+}
+
 }  // namespace
 
 bool read_real(const char*& p, double& value) {
@@ -86,7 +98,7 @@ bool read_real(const char*& p, double& value) {
         exponent = static_cast<int>(fraction - p);
     }
     if (length == 0) return false;
-    if ((*p | 0x20) == 'e') {
+    if (is_exponent_mark(*p)) {
         const char* sign = ++p;
         if (*p == '-' || *p == '+') ++p;
         if (!is_digit(*p)) return false;
@@ -105,7 +117,7 @@ bool read_real(const char*& p, double& value) {
     }
     if (*first == '+') ++first;
     double parsed = 0;
-    if (from_chars(first, p, parsed).ec != std::errc() || std::isinf(parsed)) {
+    if (!read_carefully(first, p, parsed)) {
         if (exponent > 0 || -exponent < length) return false;
         parsed = negative ? -0.0 : 0.0;  // smaller than any
     }
@@ -122,7 +134,7 @@ bool read_integer(const char*& p, int& value) {
     for (; is_digit(*p); ++p)
         if (size <= INT_MAX) size = size * 10 + (*p - '0');
     if (p == digits) return false;
-    if (*p == '.' || (*p | 0x20) == 'e') {
+    if (*p == '.' || is_exponent_mark(*p)) {
         p = first;
         double real;
         if (!read_real(p, real) || !(real >= INT_MIN && real <= INT_MAX) || real != std::floor(real)) return false;
@@ -209,11 +221,9 @@ char* write_real(char* out, double value) {
 }
 
 char* write_whole(char* out, double value) {
-    if (value == std::floor(value) && std::fabs(value) < 1e18) {
-        auto whole = static_cast<std::int64_t>(value);
-        return std::to_chars(out, out + longest_number, whole).ptr;
-    }
-    return write_real(out, value);
+    if (value != std::floor(value)) return write_real(out, value);
+    if (value == 0) value = 0;  // not -0
+    return std::to_chars(out, out + longest_whole_number, value, std::chars_format::fixed).ptr;
 }
 
 }  // namespace p21

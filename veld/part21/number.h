@@ -16,8 +16,10 @@ inline constexpr int longest_number = 64;
 
 // The shortest text that reads back to the same value, with a point; returns its end. The value must be finite.
 char* write_real(char* out, double value);
-// Without a point when it is a whole number.
+// Without a point when it is a whole number. It can take more room.
 char* write_whole(char* out, double value);
+inline constexpr int longest_whole_number = 320;
+inline constexpr double largest_whole_number = 9007199254740991;  // a double rounds larger ones
 char* write_integer(char* out, std::uint64_t value);
 
 }  // namespace p21

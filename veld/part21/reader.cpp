@@ -224,7 +224,10 @@ bool VeldP21Reader::choose_schemas() {
             p = end;
         }
     }
-    if (!VeldP21Parser::set_schemas_fn || VeldP21Parser::set_schemas_fn(m_design, &names) != 0) {
+    std::uint64_t errors = veld_io_ec()->errors_in_files();
+    bool chosen = VeldP21Parser::set_schemas_fn && VeldP21Parser::set_schemas_fn(m_design, &names) == 0;
+    m_messages.report().errors += veld_io_ec()->errors_in_files() - errors;
+    if (!chosen) {
         m_messages.error(0, nullptr,
                          "There is no schema to read the file by: initialise the library that has one first.");
         return false;

@@ -88,7 +88,10 @@ private:
     void read_records();
     void read_joined(const Record& record);
     void read_record(const Record& record);
-    const char* read_values(const char* p, const std::vector<Field>& fields, std::size_t first, std::size_t count);
+    const char* read_values(const char* p, const VeldType* entity, const std::vector<Field>& fields, std::size_t first,
+                            std::size_t count);
+    const char* keep_length(const char* start, const char* p, const VeldType* entity, std::size_t length,
+                            std::size_t usual);
     const char* read_field(const Field& field, const char* p);
     const char* read_combined(const char* p, Class& of);
     const char* read_by_hook(const char* p, Class& of, Span keyword);
@@ -108,8 +111,12 @@ private:
     bool read_reference(Shape& shape, const char*& p, void*& slot);
     bool read_select(Shape& shape, const char*& p, void*& slot);
     bool read_aggregate(Shape& shape, const char*& p, void*& slot);
+    bool read_single(Shape& shape, const char*& p, void*& slot);
     bool read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate);
-    template <class T, class Read> bool read_simple_elements(const char*& p, VeldAggregate* aggregate, Read read);
+    template <class T, class Read>
+    bool read_simple_elements(const char*& p, VeldAggregate* aggregate, T none, Read read);
+    void note_kept(VeldAggregate* aggregate);
+    bool keep_element(const char*& p, Span& text);
     void fill(VeldAggregate* aggregate, const void* elements, std::size_t count, std::size_t element_size);
 
     Target target_at(const char*& p);
@@ -119,9 +126,11 @@ private:
     template <class Fits> Target annex_of(Target target, Fits fits);
     unsigned part_for(Shape& shape, Target target);
     const p21::Path& member_for(Shape& shape, Target target);
+    bool is_too_deep(const p21::Path& selects) const { return m_depth + selects.steps.size() > p21::deepest_nesting; }
 
     Shape& shape_of(VeldType* type);
-    void* remnant(const char* begin, const char* end);
+    Span kept(Span text);
+    void* remnant(Span text);
     void note_references(Span text);
     void find_kept_references();
     bool unexpected(const char* p, const char* expected);
@@ -187,10 +196,11 @@ private:
     std::uint64_t m_number = 0;
     const Class* m_class = nullptr;
     char* m_object = nullptr;
-    const Field* m_field = nullptr;
-    unsigned m_depth = 0;
-    std::vector<void*> m_pointers;  // elements of the aggregates being read, the inner ones last
-    std::string m_values;           // elements of the one with simple values
+    const Field* m_field = nullptr;  // null for a value that the schema does not have
+    std::size_t m_depth = 0;
+    std::vector<void*> m_pointers;                     // elements of the aggregates being read, the inner ones last
+    std::string m_values;                              // elements of the one with simple values
+    std::vector<std::pair<std::size_t, Span>> m_kept;  // where it has texts instead
     std::string m_decoded;
     bool m_encoding_reported = false;
     void* m_no_element = nullptr;  // one for every '$' in a list or set

@@ -12,13 +12,19 @@ using namespace p21;
 
 namespace {
 
-constexpr char absent[] = "$";
-constexpr double largest_whole_number = 9007199254740991;  // a double rounds larger ones
+constexpr char absent[] = "$", derived[] = "*";
 
 // Whether nothing is left of the value that was read up to p. The next record ends it too.
 bool is_after_value(const char* p) { return *p == ',' || *p == ')' || *p == ';' || begins_statement(p); }
 
+bool ends_element(const char* p) { return *p == ',' || *p == ')'; }
+
 int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
+
+const char* trimmed(const char* begin, const char* end) {
+    while (end > begin && is_blank(end[-1])) --end;
+    return end;
+}
 
 // How many values the list at p holds; it has at least one.
 std::size_t value_count(const char* p, const Bounds& bounds) {
@@ -44,7 +50,7 @@ void VeldP21Reader::read_headers() {
             m_design->state().add_header(object);
             m_class = m_classes[class_of(domain->type())].get();
             m_object = reinterpret_cast<char*>(object) - m_class->object;
-            read_values(skip(keyword.end), m_class->fields, 0, m_class->fields.size());
+            read_values(skip(keyword.end), m_class->type, m_class->fields, 0, m_class->fields.size());
         } else {
             bool is_section = *skip(keyword.end) == ';';
             if (!is_section && !is_well_formed(header)) {
@@ -94,42 +100,64 @@ void VeldP21Reader::read_record(const Record& record) {
     else if (of.hooked)
         p = read_by_hook(skip(p), of, {record.text, p});
     else
-        p = read_values(skip(p), of.fields, 0, of.fields.size());
+        p = read_values(skip(p), of.type, of.fields, 0, of.fields.size());
     if (*p == ';' || begins_statement(p)) return;
     m_messages.loss(m_number, p, "This follows the values of the record and was left out: \"%.*s\".",
                     printed(statement_end(p, m_bounds) - p), p);
 }
 
-// The values between the parentheses at p belong to these fields. Returns what follows them.
-const char* VeldP21Reader::read_values(const char* p, const std::vector<Field>& fields, std::size_t first,
-                                       std::size_t count) {
+// The values between the parentheses at p belong to these fields of the entity. Returns what follows them.
+const char* VeldP21Reader::read_values(const char* p, const VeldType* entity, const std::vector<Field>& fields,
+                                       std::size_t first, std::size_t count) {
     const char* start = p;
     p = skip(p + 1);
     std::size_t read = 0;
-    if (*p != ')') {
-        for (;; ++read) {
-            if (read < count)
-                p = read_field(fields[first + read], p);
-            else
-                p = value_end(p, m_bounds);
-            if (*p != ',') break;
-            p = skip(p + 1);
-        }
-        ++read;
+    bool more = *p != ')';
+    while (more && read < count) {
+        p = read_field(fields[first + read++], p);
+        more = *p == ',';
+        if (more) p = skip(p + 1);
     }
     for (std::size_t i = read; i < count; ++i)
         if (!fields[first + i].untouched) keep_field(fields[first + i], absent, absent + 1);
+    if (read < count || more) p = keep_length(start, p, entity, read, count);
     if (*p != ')') {
         m_messages.loss(m_number, start, "The record of %s is broken off.", m_class->type->name());
         return p;
     }
-    if (read != count) {
-        m_messages.report().lossy |= read > count;
-        m_messages.error(m_number, start, "The record of %s has %u values where the schema has %u; %s.",
-                         m_class->type->name(), static_cast<unsigned>(read), static_cast<unsigned>(count),
-                         read > count ? "the last ones were left out" : "the last ones are absent");
-    }
     return skip(p + 1);
+}
+
+// A record with more values than the entity has, or less, is written as long as it was; those at p are kept as text.
+const char* VeldP21Reader::keep_length(const char* start, const char* p, const VeldType* entity, std::size_t length,
+                                       std::size_t usual) {
+    std::string more;
+    m_field = nullptr;
+    while (length >= usual && *p != ')') {
+        const char* begin = p;
+        p = value_end(p, m_bounds);
+        Span text = kept({begin, trimmed(begin, p)});
+        if (length++) more += ',';
+        more.append(text.begin, text.end);
+        if (*p != ',') break;
+        p = skip(p + 1);
+    }
+    if (*p != ')' || length == usual) return p;  // broken off, or only a comma too many
+    auto has = static_cast<unsigned>(length), of = static_cast<unsigned>(usual);
+    if (length < usual)
+        m_messages.error(m_number, start, "%s has %u values here and %u in the schema; the last ones are absent.",
+                         entity->name(), has, of);
+    else
+        m_messages.warning(m_number, start,
+                           "%s has %u values here and %u in the schema; the last ones are kept as text.",
+                           entity->name(), has, of);
+    VeldNotes::Note note{VeldNotes::Kind::length, made(m_store->text(more.data(), more.size()))};
+    note.number = length;
+    auto* object = reinterpret_cast<VeldObject*>(m_object + m_class->object);
+    m_store->notes().put(object, VeldNotes::length_slot(entity), note);
+    if (!more.empty() && entity != m_class->type && !m_class->type->is_complex())  // the entity needs a part of its own
+        m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
+    return p;
 }
 
 // Reads the value at p and returns the comma or parenthesis after it.
@@ -156,8 +184,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
         unexpected(p, "a comma or parenthesis");
     }
     p = value_end(begin, m_bounds);
-    const char* end = p;
-    while (end > begin && is_blank(end[-1])) --end;
+    const char* end = trimmed(begin, p);
     if (breaks_in_token(begin, end)) {
         m_messages.warning(m_number, begin, "%s is read as if there were no line break in it.", place());
         std::string joined;
@@ -175,17 +202,22 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
 
 // The field gets no value; the text is written again in its place.
 void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
-    Span kept{begin, end};
-    if (end - begin != 1 || (*begin != '$' && *begin != '*')) {
-        if (!is_well_formed(kept)) {
-            m_messages.loss(m_number, begin, "%s can not be kept: \"%.*s\".", place(), printed(end - begin), begin);
-            begin = field.field->redeclared ? "*" : "$";
-            kept = {begin, begin + 1};
-        }
-        note_references(kept);
-    }
+    Span text = kept({begin, end});
+    if (text.begin != begin && field.field->redeclared) text = {derived, derived + 1};
     veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset,
-                   kept.begin, kept.size());
+                   text.begin, text.size());
+}
+
+// What is written again for a value that could not be read: its text, or '$' where no file can hold that.
+p21::Span VeldP21Reader::kept(Span text) {
+    if (!text.size()) return {absent, absent + 1};
+    if (!is_well_formed(text)) {
+        m_messages.loss(m_number, text.begin, "%s can not be kept: \"%.*s\".", place(), printed(text.end - text.begin),
+                        text.begin);
+        return {absent, absent + 1};
+    }
+    note_references(text);
+    return text;
 }
 
 // Each part holds the values that its entity declares. Returns what follows the record.
@@ -230,7 +262,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
                 if (m_classes[id]->hooked)
                     if (std::string name(keyword.begin, keyword.end); !is_usual(*m_classes[id], object, name))
                         keywords += (keywords.empty() ? "" : " ") + name;
-                p = next_part(read_values(values, fields, first, count));
+                p = next_part(read_values(values, entity, fields, first, count));
             }
             continue;
         }
@@ -278,7 +310,7 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
     // A record that holds all values is read like any other, whatever its name.
-    bool ask = of.domain->p21_read_attributes && value_count(p, m_bounds) != of.fields.size();
+    bool ask = of.domain->p21_read_attributes && value_count(p, m_bounds) < of.fields.size();
     auto* attributes = ask ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
     std::uint64_t left_out = 0;
     if (attributes) {
@@ -294,9 +326,9 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
             if (std::none_of(fields.begin(), fields.end(), same)) left_out |= bit;
             bit <<= 1;
         }
-        p = read_values(p, fields, 0, fields.size());
+        p = read_values(p, of.type, fields, 0, fields.size());
     } else {
-        p = read_values(p, of.fields, 0, of.fields.size());
+        p = read_values(p, of.type, of.fields, 0, of.fields.size());
     }
     if (!is_usual(of, object, name)) keep_keywords(object, std::move(name), left_out);
     return p;
@@ -399,9 +431,8 @@ void VeldP21Reader::keep_form(Span raw, const char* text) {
 }
 
 bool VeldP21Reader::read_binary(const char*& p, char*& slot) {
-    const char* end = p + (*p == '"');
-    while (hex_digit(*end) >= 0) ++end;
-    if (*p != '"' || *end != '"') return unexpected(p, "a BINARY");
+    const char* end = *p == '"' ? binary_end(p + 1) : nullptr;
+    if (!end || *end != '"') return unexpected(p, "a BINARY");
     slot = made(m_store->text(p + 1, static_cast<std::size_t>(end - p - 1)));
     p = end + 1;
     return true;
@@ -520,6 +551,7 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
                                    printed(p - begin), begin, type->name(), shape.type->name());
             return false;
         }
+        if (is_too_deep(path)) return unexpected(begin, "less nesting");
         VeldUnion* select = made(path.make(m_section, innermost));
         innermost->m_value.pointer = target.start() + part_for(shape_of(path.steps.back().type()), target);
         slot = select;
@@ -534,12 +566,12 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
     const Path& path = known->second;
     p = skip(p + keyword.size());
     if (path.steps.empty() || *p != '(') return unexpected(begin, shape.type->name());
-    if (m_depth == deepest_nesting) return unexpected(begin, "less nesting");
+    if (is_too_deep(path)) return unexpected(begin, "less nesting");
     VeldUnion* select = made(path.make(m_section, innermost));
     p = skip(p + 1);
-    ++m_depth;
+    m_depth += path.steps.size();
     bool sound = read_value(shape_of(path.steps.back().type()), p, &innermost->m_value);
-    --m_depth;
+    m_depth -= path.steps.size();
     if (!sound) return false;
     p = skip(p);
     if (*p != ')') return unexpected(p, "a closing parenthesis");
@@ -555,7 +587,7 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
 }
 
 bool VeldP21Reader::read_aggregate(Shape& shape, const char*& p, void*& slot) {
-    if (*p != '(') return unexpected(p, "a list of values");
+    if (*p != '(') return read_single(shape, p, slot);
     if (m_depth == deepest_nesting) return unexpected(p, "less nesting");
     p = skip(p + 1);
     auto* aggregate = static_cast<VeldAggregate*>(made(shape.type->creator()(m_section, nullptr, 0)));
@@ -573,6 +605,19 @@ bool VeldP21Reader::read_aggregate(Shape& shape, const char*& p, void*& slot) {
     return true;
 }
 
+// Where a list should be, one value without parentheses is a list of one.
+bool VeldP21Reader::read_single(Shape& shape, const char*& p, void*& slot) {
+    if (shape.element->element) return unexpected(p, "a list of values");
+    const char* begin = p;
+    char value[sizeof(double)] = {};
+    if (!read_value(*shape.element, p, value)) return false;
+    m_messages.warning(m_number, begin, "%s is read as a list of one value: it has no parentheses.", place());
+    auto* aggregate = static_cast<VeldAggregate*>(made(shape.type->creator()(m_section, nullptr, 0)));
+    fill(aggregate, value, 1, aggregate->recordSize());
+    slot = aggregate;
+    return true;
+}
+
 void VeldP21Reader::fill(VeldAggregate* aggregate, const void* elements, std::size_t count, std::size_t element_size) {
     if (count > ~0u) throw std::bad_alloc();
     aggregate->m_data = made(m_store->allocate(count * element_size));
@@ -580,8 +625,19 @@ void VeldP21Reader::fill(VeldAggregate* aggregate, const void* elements, std::si
     aggregate->m_count = aggregate->m_capacity = static_cast<unsigned>(count);
 }
 
+// Among elements, one that can not be read keeps its place, and its text there. False when all are better read once
+// more without the line breaks in them, or the list has no end.
+bool VeldP21Reader::keep_element(const char*& p, Span& text) {
+    const char* begin = p;
+    p = value_end(p, m_bounds);
+    const char* end = trimmed(begin, p);
+    if (!ends_element(p) || breaks_in_token(begin, end)) return false;
+    text = kept({begin, end});
+    return true;
+}
+
 template <class T, class Read>
-bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregate, Read read) {
+bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregate, T none, Read read) {
     constexpr std::size_t most = 64;
     T few[most];
     std::size_t count = 0;
@@ -591,18 +647,42 @@ bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregat
             m_values.append(reinterpret_cast<char*>(few), sizeof few);
             count = 0;
         }
-        if (!read(p, few[count++])) return false;
-        p = skip(p);
-        if (*p != ',') break;
+        const char* begin = p;
+        if (read(p, few[count])) {
+            p = skip(p);
+            if (ends_element(p)) {
+                ++count;
+                if (*p == ',') continue;
+                break;
+            }
+            unexpected(p, "a comma or parenthesis");
+        }
+        p = begin;
+        if (*p == ')') break;  // only a comma too many
+        Span text;
+        if (!keep_element(p, text)) {
+            m_kept.clear();
+            return false;
+        }
+        m_kept.emplace_back(m_values.size() + count * sizeof(T), text);
+        few[count++] = none;
+        if (*p == ')') break;
     }
-    if (*p != ')') return unexpected(p, "a comma or parenthesis");
     if (m_values.empty()) {
         fill(aggregate, few, count, sizeof(T));
     } else {
         m_values.append(reinterpret_cast<char*>(few), count * sizeof(T));
         fill(aggregate, m_values.data(), m_values.size() / sizeof(T), sizeof(T));
     }
+    if (!m_kept.empty()) note_kept(aggregate);
     return true;
+}
+
+void VeldP21Reader::note_kept(VeldAggregate* aggregate) {
+    for (auto& [offset, text] : m_kept)
+        m_store->notes().put(aggregate, static_cast<char*>(aggregate->m_data) + offset,
+                             {VeldNotes::Kind::text, made(m_store->text(text.begin, text.size()))});
+    m_kept.clear();
 }
 
 bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate) {
@@ -610,57 +690,68 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
     switch (element.kind) {
         case VeldKind::real:
             return read_simple_elements<double>(
-                p, aggregate, [this](const char*& at, double& value) { return read_number(at, value); });
+                p, aggregate, 0, [this](const char*& at, double& value) { return read_number(at, value); });
         case VeldKind::single:
             return read_simple_elements<float>(
-                p, aggregate, [&](const char*& at, float& value) { return read_value(element, at, &value); });
+                p, aggregate, 0, [&](const char*& at, float& value) { return read_value(element, at, &value); });
         case VeldKind::integer:
         case VeldKind::enumeration:
             return read_simple_elements<int>(
-                p, aggregate, [&](const char*& at, int& value) { return read_value(element, at, &value); });
+                p, aggregate, element.kind == VeldKind::enumeration ? -1 : 0,
+                [&](const char*& at, int& value) { return read_value(element, at, &value); });
         case VeldKind::logical:
             return read_simple_elements<char>(
-                p, aggregate, [&](const char*& at, char& value) { return read_logical(at, value, true); });
+                p, aggregate, 0, [&](const char*& at, char& value) { return read_logical(at, value, true); });
+        case VeldKind::text:
+        case VeldKind::binary:
+            return read_simple_elements<char*>(p, aggregate, nullptr, [&](const char*& at, char*& value) {
+                value = nullptr;
+                return *at == '$' ? ++at, true : read_value(element, at, &value);
+            });
         default:
             break;
     }
     // Inner aggregates put theirs behind those of the outer ones.
     std::size_t first = m_pointers.size();
-    bool sound = true;
+    bool is_array = shape.type->aggregate_kind() == VeldAggregateKind::array;
     for (;; p = skip(p + 1)) {
         void* value = nullptr;
         const char* begin = p;
+        bool sound = true;
         if (*p == '$') {
-            bool is_array = shape.type->aggregate_kind() == VeldAggregateKind::array;
-            bool is_text = element.kind == VeldKind::text || element.kind == VeldKind::binary;
-            if (!is_array && !is_text) {
-                if (!m_no_element) m_no_element = remnant(p, p + 1);
-                value = m_no_element;
-            }
+            if (!is_array) value = remnant({p, p + 1});
             ++p;
-        } else if (!read_value(element, p, &value)) {
-            p = value_end(begin, m_bounds);
-            const char* end = p;
-            while (end > begin && is_blank(end[-1])) --end;
-            bool can_stay =
-                element.kind != VeldKind::text && element.kind != VeldKind::binary && is_well_formed({begin, end});
-            value = can_stay ? remnant(begin, end) : nullptr;
-            sound &= can_stay;
+        } else if (element.element && *p != '(') {
+            sound = unexpected(p, "a list of values");
+        } else {
+            sound = read_value(element, p, &value);
+        }
+        if (sound) p = skip(p);
+        if (!sound || (!ends_element(p) && !unexpected(p, "a comma or parenthesis"))) {
+            p = begin;
+            if (*p == ')') break;  // only a comma too many
+            Span text;
+            if (!keep_element(p, text)) {
+                m_pointers.resize(first);
+                return false;
+            }
+            value = remnant(text);
         }
         m_pointers.push_back(value);
-        p = skip(p);
         if (*p != ',') break;
     }
-    sound = sound && (*p == ')' || unexpected(p, "a comma or parenthesis"));
-    if (sound) fill(aggregate, m_pointers.data() + first, m_pointers.size() - first, sizeof(void*));
+    fill(aggregate, m_pointers.data() + first, m_pointers.size() - first, sizeof(void*));
     m_pointers.resize(first);
-    return sound;
+    return true;
 }
 
 // What an element holds instead of an object.
-void* VeldP21Reader::remnant(const char* begin, const char* end) {
-    note_references({begin, end});
-    return made(m_store->remnant(begin, static_cast<std::size_t>(end - begin)))->slot_value();
+void* VeldP21Reader::remnant(Span text) {
+    bool is_absent = text.size() == 1 && *text.begin == *absent;
+    if (is_absent && m_no_element) return m_no_element;
+    void* value = made(m_store->remnant(text.begin, text.size()))->slot_value();
+    if (is_absent) m_no_element = value;
+    return value;
 }
 
 void VeldP21Reader::note_references(Span text) {
@@ -690,6 +781,7 @@ bool VeldP21Reader::unexpected(const char* p, const char* expected) {
 
 // "oriented_edge.orientation"
 const char* VeldP21Reader::place() {
-    m_place = std::string(m_class->type->name()) + "." + m_field->field->name();
+    m_place = m_class->type->name();
+    if (m_field) m_place.append(".").append(m_field->field->name());
     return m_place.c_str();
 }

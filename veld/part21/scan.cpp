@@ -224,7 +224,7 @@ const char* token_end(const char* p, const char* end) {
     if (*p == '.')
         for (++p; is_digit(*p); ++p) ++count;
     if (!count) return nullptr;
-    if (*p != 'E' && *p != 'e') return p;
+    if (!is_exponent_mark(*p)) return p;
     if (*++p == '+' || *p == '-') ++p;
     if (!is_digit(*p)) return nullptr;
     while (is_digit(*p)) ++p;

@@ -25,6 +25,7 @@ inline bool is_blank(char c) { return static_cast<unsigned char>(c) <= ' '; }
 inline bool is_break(char c) { return c == '\n' || c == '\r' || c == '\0'; }  // a NUL is somebody's empty memory
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 inline bool is_name(char c) { return is_letter(c) || is_digit(c); }
+inline bool is_exponent_mark(char c) { return (c | 0x21) == 'e'; }  // Fortran writes 'D'
 inline char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 inline int hex_digit(char c) {
     if (is_digit(c)) return c - '0';
@@ -132,6 +133,13 @@ bool begins_statement(const char* p);
 // Past the semicolon that ends the statement at p. Where one is missing, be it for a quote too many, what begins the
 // next statement ends it.
 const char* statement_end(const char* p, const Bounds& bounds);
+
+// Past the digits of a BINARY; null when they are none: the first tells how many bits of the next do not count.
+inline const char* binary_end(const char* digits) {
+    if (*digits < '0' || *digits > '3') return nullptr;
+    while (hex_digit(*digits) >= 0) ++digits;
+    return digits;
+}
 
 // Selects and aggregates can stand in each other; deeper ones are kept as text.
 inline constexpr std::size_t deepest_nesting = 200;

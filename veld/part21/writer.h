@@ -52,6 +52,7 @@ private:
     void write_field(const Field& field, VeldObject* object, char* slot);
     void write_empty(const Field& field, VeldObject* object, char* slot);
 
+    void write_whole_number(double value);
     // Why a value can not stand in a file; null when it can.
     static const char* flaw(const Shape& shape, const void* slot);
     void write_value(Shape& shape, void* slot);
@@ -61,7 +62,7 @@ private:
     void write_select(VeldUnion* select);
     void write_aggregate(Shape& shape, VeldAggregate* aggregate);
     void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
-    bool is_gone(const Shape& element, void* held);
+    bool is_gone(const Shape& element, void* held, VeldAggregate* aggregate);
     bool enter(void* value);
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);

@@ -30,19 +30,28 @@ void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& par
 
 void VeldP21Emitter::write_values(char* start, VeldObject* object, const Part& part) {
     bool noted = object->is_noted();
+    const VeldNotes::Note* length =
+        noted ? VeldNotes::of(object).find(object, VeldNotes::length_slot(part.entity)) : nullptr;
+    const Field *first = part.fields.data(), *end = first + part.fields.size();
+    if (length)
+        while (end > first + length->number && veld_blank(object, *end[-1].field, start + end[-1].offset)) --end;
     char* out = m_output.room(room_for_usual);
-    const Field* first = part.fields.data();
-    for (const Field& field : part.fields) {
-        if (&field != first) *out++ = ',';
-        char* slot = start + field.offset;
-        if (char* next = write_usual(*field.shape, slot, out, !noted && !field.can_be_absent);
-            next && !field.whole_number) {
+    for (const Field* field = first; field != end; ++field) {
+        if (field != first) *out++ = ',';
+        char* slot = start + field->offset;
+        if (char* next = write_usual(*field->shape, slot, out, !noted && !field->can_be_absent);
+            next && !field->whole_number) {
             out = m_output.room_after(next, room_for_usual);
         } else {
             m_output.written(out);
-            write_field(field, object, slot);
+            write_field(*field, object, slot);
             out = m_output.room(room_for_usual);
         }
+    }
+    if (length) {
+        m_output.written(out);
+        m_kept.write(length->text, object, m_number);
+        out = m_output.room(1);
     }
     *out++ = ')';
     m_output.written(out);
@@ -80,7 +89,7 @@ inline char* VeldP21Emitter::write_usual(Shape& shape, const char* slot, char* o
             if (!veld_is_object(held)) return nullptr;
             auto* aggregate = static_cast<VeldAggregate*>(held);
             unsigned count = aggregate->m_count;
-            if (!count || count > longest_list) return nullptr;
+            if (!count || count > longest_list || aggregate->is_noted()) return nullptr;
             *out = '(';
             if (shape.element->kind == VeldKind::real) {
                 for (auto* value = static_cast<const double*>(aggregate->m_data); count; --count, *out = ',') {
@@ -139,7 +148,7 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
     }
     if (empty) return write_empty(field, object, slot);
     if (field.whole_number && std::isfinite(*reinterpret_cast<double*>(slot)))
-        return m_output.written(write_whole(m_output.room(longest_number), *reinterpret_cast<double*>(slot)));
+        return write_whole_number(*reinterpret_cast<double*>(slot));
     write_value(shape, slot);
 }
 
@@ -152,9 +161,20 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
             !(veld_is_object(held) && field.shape->element && static_cast<VeldAggregate*>(held)->is_provisional()))
             return write_value(*field.shape, slot);
     }
-    if (const char* blank = veld_blank(object, *field.field, slot)) return m_kept.write(blank, object, m_number);
+    if (const char* blank = veld_blank(object, *field.field, slot)) {
+        // An aggregate that a getter made has the text, and may come from another design.
+        void* held = field.shape->holds_pointer() ? *reinterpret_cast<void**>(slot) : nullptr;
+        return m_kept.write(blank, veld_is_object(held) ? static_cast<VeldAggregate*>(held) : object, m_number);
+    }
     if (field.whole_number) return m_output.put('0');
     write_value(*field.shape, slot);
+}
+
+void VeldP21Emitter::write_whole_number(double value) {
+    if (value != std::floor(value) || std::fabs(value) > largest_whole_number)
+        m_messages.warning(m_number, nullptr, "%s.%s is %g: few readers take that for a whole number.",
+                           m_plan->type->name(), m_field->name(), value);
+    m_output.written(write_whole(m_output.room(longest_whole_number), value));
 }
 
 const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) {
@@ -176,10 +196,10 @@ const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) {
         case VeldKind::text:
             return *static_cast<char* const*>(slot) ? nullptr : "there is no text";
         case VeldKind::binary: {
-            const char* digit = *static_cast<char* const*>(slot);
-            if (!digit) return "there is no text";
-            while (hex_digit(*digit) >= 0) ++digit;
-            return *digit ? "it is no BINARY" : nullptr;
+            const char* digits = *static_cast<char* const*>(slot);
+            if (!digits) return "there is no text";
+            const char* end = binary_end(digits);
+            return end && !*end ? nullptr : "it is no BINARY";
         }
         case VeldKind::integer:
             return nullptr;
@@ -310,13 +330,15 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
         auto* slot = reinterpret_cast<void**>(data);
         if (pointers && reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved)
             aggregate->_resolveExternal(slot, nullptr, 0);
-        if (can_shrink && is_gone(element, *slot)) {
+        if (can_shrink && is_gone(element, *slot, aggregate)) {
             ++gone;
             continue;
         }
         if (i != gone) m_output.put(',');
         if (pointers)
             write_element(element, slot, aggregate);
+        else if (const char* kept = aggregate->kept_text(i))
+            m_kept.write(kept, aggregate, m_number);
         else if (element.kind == VeldKind::text && !*reinterpret_cast<char**>(data))
             m_output.put('$');
         else
@@ -330,11 +352,12 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
 }
 
 // Whether there is nothing to write: no object, a deleted one, or a select without any.
-bool VeldP21Emitter::is_gone(const Shape& element, void* held) {
+bool VeldP21Emitter::is_gone(const Shape& element, void* held, VeldAggregate* aggregate) {
     const Shape* shape = &element;
     for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
         if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return false;  // somebody meant an object
-        if (!veld_is_object(held)) return !VeldRemnant::at(held);
+        if (const VeldRemnant* remnant = VeldRemnant::at(held)) return KeptTexts::is_gone(remnant->text, aggregate);
+        if (!veld_is_object(held)) return true;
         if (shape->kind != VeldKind::select) return false;
         auto* select = static_cast<VeldUnion*>(held);
         auto& members = m_plans.shape_of(select->classType().operator->()).members;
