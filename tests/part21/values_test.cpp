@@ -291,6 +291,11 @@ TEST_F(Exchange, OddLists) {
         {"CARTESIAN_POINT('',(1.,2\n.5,3.))", "CARTESIAN_POINT('',(1.,2.5,3.))", false},
         {"TESSELLATED_CURVE_SET('',$,((1,x),(2,3)))", "TESSELLATED_CURVE_SET('',$,((1,$),(2,3)))", true},
         {"COLOUR_RGB(1.,0.5,0.)", "COLOUR_RGB(1.,0.5,0.)", false},
+        // In texts of other records, too.
+        {"NO_SUCH('a',(1.,nan),B(x),#20)", "NO_SUCH('a',(1.,$),B($),#20)", true},
+        {"(NO_SUCH(1.#IND,#20)NOR_THIS())", "(NO_SUCH($,#20)NOR_THIS())", true},
+        {"(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH(nan,2.)SI_UNIT(.MILLI.,.METRE.))",
+         "(LENGTH_UNIT()NAMED_UNIT(*)NO_SUCH($,2.)SI_UNIT(.MILLI.,.METRE.))", true},
     };
     for (auto& one : cases) {
         SCOPED_TRACE(one.given);

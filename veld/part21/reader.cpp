@@ -459,12 +459,28 @@ Target VeldP21Reader::make_combined(const char* text) {
 // Keeps the text of a record that the schema has no class for; none when it could not stand in a file again.
 Target VeldP21Reader::make_text_record(Span text) {
     if (std::memchr(text.begin, '\0', text.size())) return {};
+    bool sound;
     if (*text.begin == '(') {
         if (!find_parts(text.begin) || m_after_parts < text.end) return {};
-        for (const Part& part : m_parts)
-            if (!is_well_formed({part.values, part.end})) return {};
-    } else if (!is_well_formed(text)) {
-        return {};
+        sound = std::all_of(m_parts.begin(), m_parts.end(), [](const Part& part) {
+            return is_well_formed({part.values, part.end});
+        });
+    } else {
+        sound = is_well_formed(text);
+    }
+    std::string remains;
+    if (!sound) {
+        if (breaks_in_token(text.begin, text.end)) return {};  // it may make sense without them
+        if (*text.begin == '(') {
+            for (const Part& part : m_parts)
+                remains.append(part.keyword.begin, part.values).append(mended({part.values, part.end}, m_bounds));
+            remains = '(' + remains + ')';
+        } else {
+            remains = mended(text, m_bounds);
+        }
+        if (remains[0] == '$') return {};
+        m_messages.loss(m_number, text.begin, "Values of this record can not be kept; '$' stands for them.");
+        text = {remains.data(), remains.data() + remains.size()};
     }
     unsigned id = class_of(VeldTextRecord::veld_type().operator->());
     VeldTextRecord* record = text_record(text);

@@ -203,18 +203,21 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
 // The field gets no value; the text is written again in its place.
 void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
     Span text = kept({begin, end});
-    if (text.begin != begin && field.field->redeclared) text = {derived, derived + 1};
+    if (text.begin == absent && begin != absent && field.field->redeclared) text = {derived, derived + 1};
     veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset,
                    text.begin, text.size());
 }
 
-// What is written again for a value that could not be read: its text, or '$' where no file can hold that.
+// What is written again for a value that could not be read: its text, with '$' for what no file can hold.
 p21::Span VeldP21Reader::kept(Span text) {
     if (!text.size()) return {absent, absent + 1};
     if (!is_well_formed(text)) {
         m_messages.loss(m_number, text.begin, "%s can not be kept: \"%.*s\".", place(), printed(text.end - text.begin),
                         text.begin);
-        return {absent, absent + 1};
+        std::string remains = mended(text, m_bounds);
+        if (remains == absent) return {absent, absent + 1};
+        text.begin = made(m_store->text(remains.data(), remains.size()));
+        text.end = text.begin + remains.size();
     }
     note_references(text);
     return text;
@@ -268,13 +271,9 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
         }
         const char* end = *values == '(' ? list_end(values, m_bounds) : nullptr;
         if (!end) break;
-        if (is_well_formed({values, end})) {
-            others.append(keyword.begin, keyword.end).append(values, end);
-            note_references({values, end});
-        } else {
-            m_messages.loss(m_number, keyword.begin, "A part of the record was left out: %.*s.",
-                            printed(static_cast<std::ptrdiff_t>(keyword.size())), keyword.begin);
-        }
+        m_field = nullptr;
+        Span text = kept({values, end});
+        others.append(keyword.begin, keyword.end).append(text.begin, text.end);
         p = next_part(end);
     }
     if (*p == ')') p = skip(p + 1);
@@ -782,6 +781,6 @@ bool VeldP21Reader::unexpected(const char* p, const char* expected) {
 // "oriented_edge.orientation"
 const char* VeldP21Reader::place() {
     m_place = m_class->type->name();
-    if (m_field) m_place.append(".").append(m_field->field->name());
+    m_place = m_field ? m_place + "." + m_field->field->name() : "A value of " + m_place;
     return m_place.c_str();
 }

@@ -278,6 +278,34 @@ bool breaks_in_token(const char* p, const char* end) {
     return false;
 }
 
+static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std::string& out) {
+    while (value.size() && is_blank(value.end[-1])) --value.end;
+    if (value.size() && is_well_formed(value)) {
+        out.append(value.begin, value.end);
+        return;
+    }
+    const char* list = value.begin;
+    if (*list == '!' || is_letter(*list)) list = skip(name_end(list + 1), bounds);
+    if (depth == deepest_nesting || *list != '(' || list_end(list, bounds) != value.end) {
+        out += '$';
+        return;
+    }
+    out.append(value.begin, list);
+    for (const char* p = list; *p != ')';) {
+        out += *p;
+        const char* begin = skip(p + 1, bounds);
+        p = value_end(p + 1, bounds);
+        put_mended({begin, p}, bounds, depth + 1, out);
+    }
+    out += ')';
+}
+
+std::string mended(Span value, const Bounds& bounds) {
+    std::string out;
+    put_mended(value, bounds, 0, out);
+    return out;
+}
+
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.
 static const char* token_last(const char* p, const char* end) {
     static constexpr char closing[] = {'*', '/'};
