@@ -200,6 +200,30 @@ VeldObject* VeldObject::objectAt(unsigned index) { return object_in(this, slot_a
 const char* VeldObject::getString(const char* attribute) { return string_in(slot_of(this, attribute)); }
 const char* VeldObject::stringAt(unsigned index) { return string_in(slot_at(this, index)); }
 
+static void pass_on(const std::function<void(const char*, VeldObject*)>& f, const char* attribute, VeldObject* object) {
+    VeldKind kind = object ? object->classType()->kind() : VeldKind::none;
+    if (kind == VeldKind::object) f(attribute, VeldAnnexes::owner_of(object));
+    if (kind != VeldKind::select && kind != VeldKind::objects) return;
+    for (unsigned i = 0, count = kind == VeldKind::select ? 1 : object->size(); i < count; ++i)
+        pass_on(f, attribute, object->objectAt(i));
+}
+
+void VeldObject::each_reference(const std::function<void(const char* attribute, VeldObject* object)>& f) {
+    if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
+    VeldObject* owner = VeldAnnexes::owner_of(this);
+    VeldAnnexes::settle(owner);
+    VeldType* of_owner = owner->classType().operator->();
+    auto pass_on_all = [&](VeldObject* object) {
+        for (const VeldField& field : object->classType()->fields())
+            if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations &&
+                (object == owner || !of_owner->is_a(field.declared_by)))
+                pass_on(f, field.name(), object_in(object, slot_of(object, &field)));
+    };
+    pass_on_all(owner);
+    if (auto* annexes = VeldAnnexes::annexes_of(owner))
+        for (auto& annex : *annexes) pass_on_all(annex.object);
+}
+
 bool VeldObject::has_value(const char* attribute) {
     Slot slot = slot_of(this, attribute);
     return slot.field && !veld_blank(this, *slot.field, slot.address);
@@ -245,14 +269,12 @@ void veld_delete(VeldObject* object) {
 }
 
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {
-    while (veld_is_object(object)) {
-        VeldType* of = object->classType().operator->();
-        unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
-        if (part != VeldType::absent) return static_cast<char*>(object->_address()) + part;
-        if (of->kind() != VeldKind::select) return object->is_annexed() ? VeldAnnexes::cast(object, type) : nullptr;
-        object = object->objectAt(0);
-    }
-    return nullptr;
+    if (!veld_is_object(object)) return nullptr;
+    VeldType* of = object->classType().operator->();
+    unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
+    if (part != VeldType::absent) return static_cast<char*>(object->_address()) + part;
+    if (of->kind() == VeldKind::select) return veld_cast(object->objectAt(0), type);
+    return object->is_annexed() ? VeldAnnexes::cast(object, type) : nullptr;
 }
 
 void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store_optional(owner, *slot, value); }

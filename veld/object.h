@@ -4,6 +4,7 @@
 #include <veld/type.h>
 
 #include <cstring>
+#include <functional>
 #include <type_traits>
 
 // The three values of a LOGICAL.
@@ -84,6 +85,9 @@ public:
     VeldObject* objectAt(unsigned index);
     const char* getString(const char* attribute);
     const char* stringAt(unsigned index);  // at the same places
+    // Calls f with each entity object that this one refers to, also in aggregates and selects, and the attribute's
+    // name.
+    void each_reference(const std::function<void(const char* attribute, VeldObject* object)>& f);
 
     bool has_value(const char* attribute);
     void clear_value(const char* attribute);

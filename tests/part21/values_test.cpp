@@ -377,6 +377,15 @@ TEST_F(Exchange, PartsWithoutAPlaceAreReachedByCasts) {
     EXPECT_EQ(found, 1u);
     for (auto* each : veld_instances<mek_unequally_disposed_geometric_tolerance>(design)) found += each == unequal;
     EXPECT_EQ(found, 2u);
+    std::string references;
+    auto note = [&references](const char* attribute, VeldObject* to) {
+        references += attribute + (" #" + std::to_string(to->p21_id())) + ' ';
+    };
+    for (VeldObject* part : {static_cast<VeldObject*>(tolerance), static_cast<VeldObject*>(unequal)})
+        part->each_reference(note);
+    EXPECT_EQ(references, "magnitude #2 displacement #2 magnitude #2 displacement #2 ");
+    design->findObject(4)->each_reference(
+        [&](const char*, VeldObject* to) { EXPECT_EQ(to, static_cast<VeldObject*>(tolerance)); });
     look_at_everything(design);
     EXPECT_EQ(write()[1], record);
 
