@@ -425,17 +425,23 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
     return target;
 }
 
+// The part that begins at p; false when none does.
+bool VeldP21Reader::part_at(const char* p, Part& part) {
+    if (!is_letter(*p) && *p != '!') return false;
+    part.keyword = {p, name_end(p + 1)};
+    part.values = skip(part.keyword.end);
+    part.class_id = class_of_keyword(part.keyword);
+    return true;
+}
+
 // Finds the parts of the combined record whose parenthesis is at `text`; false when it is broken.
 bool VeldP21Reader::find_parts(const char* text) {
     m_parts.clear();
     const char* p = skip(text + 1);
-    while (is_letter(*p) || *p == '!') {
-        Span keyword{p, name_end(p + 1)};
-        const char* values = skip(keyword.end);
-        const char* end = *values == '(' ? list_end(values, m_bounds) : nullptr;
-        if (!end) return false;
-        m_parts.push_back({keyword, values, end, class_of_keyword(keyword)});
-        p = next_part(end);
+    for (Part part; part_at(p, part); p = next_part(part.end)) {
+        part.end = *part.values == '(' ? list_end(part.values, m_bounds) : nullptr;
+        if (!part.end) return false;
+        m_parts.push_back(part);
     }
     m_after_parts = skip(p + (*p == ')'));
     return *p == ')' && !m_parts.empty();

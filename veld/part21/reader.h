@@ -54,6 +54,13 @@ private:
         std::vector<Field> fields;
         bool hooked = false;  // its domain has a say in how records are read or named, or the file has another name
     };
+    // One of the entities of a combined record.
+    struct Part {
+        Span keyword;
+        const char* values;         // their parenthesis
+        const char* end = nullptr;  // of the values, once somebody has looked for it
+        unsigned class_id;
+    };
     struct Record {
         std::uint64_t number;
         Target target;
@@ -79,6 +86,7 @@ private:
     Target make_combined(const char* text);
     Target make_text_record(Span text);
     VeldTextRecord* text_record(Span text);
+    bool part_at(const char* p, Part& part);
     bool find_parts(const char* text);
     unsigned class_of_keyword(Span keyword);
     unsigned class_of(VeldType* type);
@@ -168,11 +176,6 @@ private:
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
 
     // What find_parts found, and where the record ends.
-    struct Part {
-        Span keyword;
-        const char *values, *end;
-        unsigned class_id;
-    };
     std::vector<Part> m_parts;
     const char* m_after_parts = nullptr;
 

@@ -246,10 +246,8 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
         return false;
     };
     const char* p = skip(text + 1);
-    while (is_letter(*p) || *p == '!') {
-        Span keyword{p, name_end(p + 1)};
-        const char* values = skip(keyword.end);
-        unsigned id = class_of_keyword(keyword);
+    for (Part part; part_at(p, part);) {
+        auto [keyword, values, unused, id] = part;
         const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
         if (entity && !is_met(entity) && turn_to_holder(entity)) {
             const std::vector<Field>& fields = m_class->fields;

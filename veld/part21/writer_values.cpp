@@ -213,8 +213,7 @@ const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) {
 
 void VeldP21Emitter::write_nothing(const char* reason) {
     m_output.put('$');
-    m_messages.report().lossy = true;
-    m_messages.error(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
+    m_messages.loss(m_number, nullptr, "%s.%s can not be written: %s.", m_plan->type->name(), m_field->name(), reason);
 }
 
 void VeldP21Emitter::write_value(Shape& shape, void* slot) {
