@@ -31,29 +31,29 @@ constexpr SchemaName schema_names[] = {
     {"AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF { 1 0 10303 442 3 1 4 }", meklib_schema_ap242},
 };
 
-// Contexts stay for the life of the process, so a file cannot have any number of them made. The standard limits a
-// schema name to 1024 characters; files name one schema, seldom two.
-constexpr std::size_t longest_schema_name = 1024;
-constexpr unsigned most_schema_names = 16;
+constexpr std::size_t longest_schema_name = 1024;  // by the standard
+
+MeklibSchemaType protocol_named(const char* name) {
+    auto entry = std::find_if(std::begin(schema_names), std::end(schema_names), [name](const SchemaName& known) {
+        return veld_p21_schema_name_cmp(name, known.name) == 0;
+    });
+    return entry == std::end(schema_names) ? meklib_schema_other : entry->protocol;
+}
 
 VeldAPContext* context_of(VeldDesignSection* section) { return section ? section->ap_context() : nullptr; }
 VeldDesignSection* section_of(VeldDesign* design) { return design ? design->dflt_section() : nullptr; }
 
-// The first known protocol among the names, else the first unknown schema, else null.
-VeldAPContext* choose_context(ListOfString& names) {
-    VeldAPContext* known = nullptr;
-    VeldAPContext* other = nullptr;
-    unsigned count = std::min(names.size(), most_schema_names);
-    for (unsigned i = 0; i < count; ++i) {
-        const char* name = names.get(i);
-        if (!name || std::strlen(name) > longest_schema_name) continue;
-        VeldAPContext* context = meklib_schema_context(name);
-        MeklibSchemaType protocol = meklib_get_schema(context);
-        if (protocol == meklib_schema_none) continue;
-        VeldAPContext*& choice = protocol == meklib_schema_other ? other : known;
-        if (!choice) choice = context;
+// The first name of a known protocol, else the first of an unknown schema, else null.
+const char* choose_name(ListOfString& names) {
+    const char* other = nullptr;
+    for (const char* name : names) {
+        if (!name || !*name || std::strlen(name) > longest_schema_name) continue;
+        VeldAPContext* context = VeldAPContext::find(name);
+        MeklibSchemaType protocol = context ? meklib_get_schema(context) : protocol_named(name);
+        if (protocol != meklib_schema_none && protocol != meklib_schema_other) return name;
+        if (protocol == meklib_schema_other && !other) other = name;
     }
-    return known ? known : other;
+    return other;
 }
 
 }  // namespace
@@ -62,12 +62,9 @@ VeldAPContext* meklib_schema_context(const char* name) {
     if (!name || !*name) return nullptr;
     if (VeldAPContext* context = VeldAPContext::find(name)) return context;
 
-    auto entry = std::find_if(std::begin(schema_names), std::end(schema_names), [name](const SchemaName& known) {
-        return veld_p21_schema_name_cmp(name, known.name) == 0;
-    });
     VeldStringObject upper(name);
     veld_strtoupper(upper.stop_sharing());
-    return new VeldAPContext(upper, entry == std::end(schema_names) ? meklib_schema_other : entry->protocol);
+    return new VeldAPContext(upper, protocol_named(name));
 }
 
 VeldAPContext* meklib_schema_context(MeklibSchemaType protocol) {
@@ -136,13 +133,21 @@ unsigned meklib_p21_set_schemas(VeldDesign* design, ListOfString* names) {
     design->addSchema(schema);
 
     const char* file = design->design_name();
-    VeldAPContext* context = nullptr;
+    const char* name = nullptr;
     if (!names || names->size() == 0) {
         veld_io_ec()->error_in(file, "No schema declared in header, reading as AP242");
     } else {
-        context = choose_context(*names);
-        if (!context) veld_io_ec()->error_in(file, "No recognizable schema in header, reading as AP242");
+        name = choose_name(*names);
+        if (!name) veld_io_ec()->error_in(file, "No recognizable schema in header, reading as AP242");
     }
-    design->own_ap_context(context ? context : meklib_schema_context(meklib_schema_ap242));
+    if (!name) {
+        design->own_ap_context(meklib_schema_context(meklib_schema_ap242));
+    } else if (VeldAPContext* context = VeldAPContext::find(name)) {
+        design->own_ap_context(context);
+    } else {  // files name what they like, so the process does not keep it
+        VeldStringObject upper(name);
+        veld_strtoupper(upper.stop_sharing());
+        design->own_ap_context(upper, protocol_named(name));
+    }
     return 0;
 }

@@ -8,11 +8,11 @@
 #include <memory>
 #include <utility>
 
-// An application protocol: a schema name and a number. Contexts stay for the life of the process.
+// An application protocol: a schema name and a number. Contexts stay for the life of the process, unless a design has
+// made them for itself.
 class VELD_API VeldAPContext {
 public:
     VeldAPContext(const char* name, int number);
-    ~VeldAPContext() = delete;
     VeldAPContext(const VeldAPContext&) = delete;
     VeldAPContext& operator=(const VeldAPContext&) = delete;
 
@@ -22,9 +22,15 @@ public:
     static VeldAPContext* find(const char* name);  // the whole name, case ignored
     static VeldAPContext* find(int number);        // the first one registered under the number
 
+protected:
+    VeldAPContext(const char* name, int number, bool lasting) : m_name(name), m_number(number), m_lasting(lasting) {}
+    ~VeldAPContext() = default;
+
 private:
+    friend class VeldDesign;
     VeldStringObject m_name;
     int m_number;
+    bool m_lasting;
 };
 
 // Owns the memory of its objects, their texts and the elements of their aggregates. A design makes its own.
@@ -38,7 +44,7 @@ public:
 
     // Its own protocol context, or else its design's.
     VeldAPContext* ap_context() const;
-    void own_ap_context(VeldAPContext* context) { m_context = context; }
+    void own_ap_context(VeldAPContext* context);
 
     // The section whose memory holds the address; null for any other memory.
     static VeldDesignSection* of(const void* address) noexcept;
@@ -65,6 +71,7 @@ public:
     // Its own protocol context.
     VeldAPContext* own_ap_context() const;
     void own_ap_context(VeldAPContext* context);
+    void own_ap_context(const char* name, int number);  // which no one else knows, and which goes with the design
 
     // An instance of the domain; an aggregate with room for that many elements.
     VeldObject* pnewInstance(VeldDomain* domain, unsigned capacity);
@@ -96,10 +103,12 @@ public:
     State& state() { return *m_state; }
 
 private:
+    friend class VeldDesignSection;
     friend class VeldInterface;
     explicit VeldDesign(const char* name);
     ~VeldDesign() override;
     void release();
+    VeldAPContext* lasting(VeldAPContext* context);
 
     std::unique_ptr<State> m_state;
 };

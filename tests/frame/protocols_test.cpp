@@ -138,12 +138,20 @@ TEST_F(Protocols, AreChosenFromAllNamesOfAHeader) {
     EXPECT_EQ(design->schemas(), std::vector<VeldDesign*>{meklib_schema()});
 }
 
-TEST_F(Protocols, OfOneFileAreNotWithoutNumber) {
-    ListOfString names;
-    for (int i = 0; i < 5000; ++i) names.add(("FLOOD_" + std::to_string(i)).c_str());
-    EXPECT_EQ(meklib_p21_set_schemas(design, &names), 0u);
-    EXPECT_STREQ(meklib_get_schema_name(design), "FLOOD_0");
-    EXPECT_EQ(VeldAPContext::find("FLOOD_4999"), nullptr);
+TEST_F(Protocols, OfFilesGoWithTheirDesigns) {
+    for (const char* name : {"FLOOD", "AUTOMOTIVE_DESIGN { 9 9 }"}) {
+        ListOfString names;
+        names.add(name);
+        VeldDesign* read = VELD.newDesign("read");
+        EXPECT_EQ(meklib_p21_set_schemas(read, &names), 0u);
+        EXPECT_STREQ(meklib_get_schema_name(read), name);
+        EXPECT_EQ(VeldAPContext::find(name), nullptr);
+        design->own_ap_context(read->own_ap_context());
+        design->dflt_section()->own_ap_context(read->own_ap_context());
+        VELD.closeDesign(read);
+        EXPECT_STREQ(design->own_ap_context()->name(), name);
+        EXPECT_STREQ(meklib_get_schema_name(design), name);
+    }
 }
 
 TEST_F(Protocols, AreNamedInFiles) {

@@ -522,6 +522,15 @@ TEST_F(Exchange, KeptTextsFollowTheirObjects) {
     EXPECT_EQ(write()[3], "NO_SUCH(#2,$,$,#7)");
 }
 
+TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
+    read(file("#1=VERTEX_POINT('',?\x1B[2J\x9B\xC2\x9B\xE2\x80\xA8\xC3\xA4\nerror: all is lost);"));
+    ASSERT_FALSE(messages.empty());
+    EXPECT_NE(messages[0].text.find("??[2J??"
+                                    "?   \xC3\xA4 error: all"),
+              std::string::npos)
+        << messages[0].text;
+}
+
 TEST_F(Exchange, ANumberGivenTwiceIsReported) {
     read(file("#1=DIRECTION('a',(1.));\n#2=DIRECTION('b',(1.));"));
     VeldObject* b = design->findObject(2);

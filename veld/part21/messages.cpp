@@ -1,5 +1,7 @@
 #include <veld/part21/messages.h>
 
+#include <veld/part21/text.h>
+
 #include <algorithm>
 #include <cinttypes>
 #include <cstdio>
@@ -45,6 +47,7 @@ void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* p
     kind.severity = severity;
     char text[500];
     std::vsnprintf(text, sizeof text, format, arguments);
+    make_printable(text);  // a file could write lines of its own into a log
     if (++kind.count <= shown)
         veld_send({severity, text, m_file, place ? line_of(place) : 0, instance});
     else

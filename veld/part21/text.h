@@ -17,6 +17,9 @@ inline bool is_plain(Span raw) {
 
 bool is_utf8(Span text);
 
+// Replaces what is no text of one line: line breaks, other control characters, bytes that are no UTF-8.
+void make_printable(char* text);
+
 // What stands between the quotes, decoded. False when no text in memory can hold it: a NUL, half of a character.
 bool decode_text(Span raw, std::string& text);
 std::string encode_text(const char* text);
