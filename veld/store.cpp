@@ -204,18 +204,40 @@ VeldNotes& VeldNotes::of(const VeldObject* owner) {
     return VeldDesignSection::Store::of(owner).notes();
 }
 
+VeldNotes::Zeros VeldNotes::zeros_at(const void* slot) {
+    constexpr std::uintptr_t together = 32, no_address = ~(~std::uintptr_t{0} >> 1);
+    auto address = reinterpret_cast<std::uintptr_t>(slot);
+    std::uint64_t bit = std::uint64_t{1} << address % together;
+    return {reinterpret_cast<const void*>((address - address % together) | no_address), bit, bit << together};
+}
+
 const VeldNotes::Note* VeldNotes::find(const VeldObject* owner, const void* slot) const {
     auto note = m_notes.find({owner, slot});
-    return note == m_notes.end() ? nullptr : &note->second;
+    if (note != m_notes.end()) return &note->second;
+    Zeros zeros = zeros_at(slot);
+    note = m_notes.find({owner, zeros.slot});
+    if (note == m_notes.end()) return nullptr;
+    static const Note value{Kind::zero}, absent{Kind::absent, "$"};
+    return note->second.number & zeros.value ? &value : note->second.number & zeros.absent ? &absent : nullptr;
 }
 
 void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
-    m_notes[{owner, slot}] = note;
+    if (owner->is_noted()) forget(owner, slot);
+    if (note.kind == Kind::zero || note.kind == Kind::absent) {
+        Zeros zeros = zeros_at(slot);
+        m_notes.try_emplace({owner, zeros.slot}, Note{Kind::zeros}).first->second.number |=
+            note.kind == Kind::zero ? zeros.value : zeros.absent;
+    } else {
+        m_notes[{owner, slot}] = note;
+    }
     owner->m_flags |= VeldObject::flag_noted;
 }
 
 void VeldNotes::forget(VeldObject* owner, const void* slot) {
     m_notes.erase({owner, slot});
+    Zeros zeros = zeros_at(slot);
+    auto others = m_notes.find({owner, zeros.slot});
+    if (others != m_notes.end() && !(others->second.number &= ~(zeros.value | zeros.absent))) m_notes.erase(others);
     auto other = m_notes.lower_bound({owner, nullptr});
     if (!owner->is_annexed() && (other == m_notes.end() || other->first.first != owner))
         owner->m_flags &= static_cast<std::uint8_t>(~VeldObject::flag_noted);
@@ -362,7 +384,9 @@ void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, cons
         *static_cast<void**>(slot) = remnant ? remnant->slot_value() : nullptr;
         return;
     }
-    if (note)
+    if (note && length == 1 && *text == '$')
+        VeldNotes::of(object).put(object, slot, {VeldNotes::Kind::absent});
+    else if (note)
         VeldNotes::of(object).put(object, slot,
                                   {VeldNotes::Kind::text, VeldDesignSection::Store::of(object).text(text, length)});
     else if (object->is_noted())

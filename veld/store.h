@@ -48,6 +48,7 @@ class VeldNotes {
 public:
     enum class Kind : unsigned char {
         zero,      // the zero in the slot is a value
+        absent,    // the zero in the slot is none, and a file has '$' there
         text,      // what a file held instead of a value
         pending,   // the marker in the slot stands for the object of this number
         partials,  // partial records for which the object has no part (slot: null)
@@ -55,6 +56,7 @@ public:
                    // each value that it had no place for (slot: null + 1)
         number,    // an object's number, when it is too large for the object (slot: null + 2)
         length,    // how many values a record has for the entity, and the text of those beyond (slot: its type)
+        zeros,     // a bit for each of some slots whose zero is a value, and for each whose zero is none
     };
     struct Note {
         Kind kind;
@@ -83,6 +85,13 @@ public:
     VeldManager* find_manager(VeldObject* owner, unsigned type) const;
 
 private:
+    // An object can have many zeros: those in the same part of its memory share a note.
+    struct Zeros {
+        const void* slot;  // of the note
+        std::uint64_t value, absent;
+    };
+    static Zeros zeros_at(const void* slot);
+
     std::map<std::pair<const VeldObject*, const void*>, Note> m_notes;
     std::unordered_map<VeldObject*, std::vector<std::unique_ptr<VeldManager>>> m_managers;
 };

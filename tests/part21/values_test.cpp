@@ -1,6 +1,7 @@
 // What the text of a value means, and how it is written again.
 #include <meklib/expressions.h>
 #include <meklib/geometry.h>
+#include <meklib/kinematics.h>
 #include <meklib/management.h>
 #include <meklib/representation.h>
 #include <meklib/tolerances.h>
@@ -415,4 +416,21 @@ TEST_F(Exchange, ASelectHoldsTheNearestMember) {
     EXPECT_TRUE(result->first_operand()->_csg_primitive()->is_sphere());
     EXPECT_EQ(result->first_operand()->_csg_primitive()->_sphere()->radius(), 1);
     EXPECT_EQ(result->second_operand()->_solid_model(), object<mek_solid_model>(4));
+}
+
+TEST_F(Exchange, EachZeroIsAValueOrNone) {
+    const std::string before = "LOW_ORDER_KINEMATIC_PAIR_WITH_RANGE('',$,$,$,$,$,", after = ",$,$,$,$,$,$,$,$)";
+    read(file("#1=" + before + "$,$,$,$,$,$,$,$,$,$" + after + ";"));
+    auto* pair = object<mek_low_order_kinematic_pair_with_range>(1);
+    pair->t_x(veld_false);
+    pair->t_y(veld_false);
+    pair->r_z(veld_true);
+    pair->lower_limit_actual_rotation_x(0);
+    pair->lower_limit_actual_rotation_y(0);
+    EXPECT_EQ(write()[1], before + ".F.,.F.,$,$,$,.T.,0.,$,0.,$" + after);
+    pair->clear_value("t_x");
+    pair->clear_value("r_z");
+    pair->clear_value("lower_limit_actual_rotation_x");
+    pair->upper_limit_actual_rotation_x(0);
+    EXPECT_EQ(write()[1], before + "$,.F.,$,$,$,$,$,0.,0.,$" + after);
 }
