@@ -86,6 +86,7 @@ std::uint64_t Numbering::find(VeldObject* object) {
         std::uint64_t number = next() - m_last_own;
         if (number > ~std::uint32_t{0}) throw std::bad_alloc();  // no memory has room for so many
         guest = static_cast<std::uint32_t>(number);
+        if (m_guests.empty()) m_guests.reserve(veld_huge_page / sizeof owner);  // growing there would cost more
         m_guests.push_back(owner);
     }
     return m_last_own + (guest_at(object) = guest);

@@ -1,9 +1,9 @@
 // The numbers of a file's records.
 #pragma once
 
+#include <veld/pages.h>
 #include <veld/store.h>
 
-#include <deque>
 #include <unordered_map>
 #include <vector>
 
@@ -28,7 +28,7 @@ public:
     const std::vector<std::pair<std::uint64_t, VeldObject*>>& replaced() const { return m_replaced; }
 
     // Objects of other designs that were asked for, in the order in which that happened.
-    const std::deque<VeldObject*>& guests() const { return m_guests; }
+    const std::vector<VeldObject*, VeldPages<VeldObject*>>& guests() const { return m_guests; }
 
 private:
     bool last_is_numbered() const;
@@ -59,7 +59,7 @@ private:
     std::unordered_map<std::uintptr_t, std::uint32_t*> m_guest_tables;  // by the area's index
     VeldDesignSection::Store m_tables{nullptr};                         // their memory
     std::uint64_t m_last_own = 0;
-    std::deque<VeldObject*> m_guests;
+    std::vector<VeldObject*, VeldPages<VeldObject*>> m_guests;
 };
 
 }  // namespace p21
