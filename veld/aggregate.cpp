@@ -190,6 +190,7 @@ void VeldAggregate::note_change(unsigned index, unsigned element_size) noexcept 
 
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
     settle();
+    if (m_count == ~0u) return false;  // there can't be more
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     if (index != m_count) {
@@ -270,23 +271,7 @@ bool VeldAggregate::reach(unsigned index) noexcept {
 
 char VeldAggregate::put_text(unsigned i, const char* text) {
     if (!reach(i)) return 0;
-    char*& slot = static_cast<char**>(m_data)[i];
-    if (VeldDesignSection::of(this)) {
-        veld_update_prim(this, &slot, text);
-        return 1;
-    }
-    char* copy = nullptr;
-    if (text) {
-        std::size_t size = std::strlen(text) + 1;
-        copy = static_cast<char*>(std::malloc(size));
-        if (!copy) {
-            veld_report_no_memory();
-            return 0;
-        }
-        std::memcpy(copy, text, size);
-    }
-    std::free(slot);
-    slot = copy;
+    veld_update_prim(this, static_cast<char**>(m_data) + i, text);
     return 1;
 }
 

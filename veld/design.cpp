@@ -49,8 +49,7 @@ Register<VeldAPContext>& contexts() {
 VeldInterface VELD;
 
 std::string veld_lower(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    for (char& c : text) c = veld_lower(c);
     return text;
 }
 

@@ -11,7 +11,7 @@ VeldAttribute::VeldAttribute() noexcept = default;
 void VeldAttribute::bind(VeldType* owner, unsigned variable) {
     m_owner = owner;
     m_variable = variable;
-    if (!m_name) m_name = const_cast<char*>(owner->variables()[variable].name);
+    if (!m_name) veld_update_prim(this, &m_name, owner->variables()[variable].name);
 }
 
 VeldDomain* VeldAttribute::domain() {
@@ -20,8 +20,9 @@ VeldDomain* VeldAttribute::domain() {
 }
 
 VeldDomain::VeldDomain() noexcept = default;
-VeldDomain::VeldDomain(VeldType* type)
-    : m_name(const_cast<char*>(type->name())), m_record(new ListOfVeldAttribute), m_type(type) {}
+VeldDomain::VeldDomain(VeldType* type) : m_record(new ListOfVeldAttribute), m_type(type) {
+    veld_update_prim(this, &m_name, type->name());
+}
 
 void VeldDomain::add_short_name(const char* name) {
     if (!m_other_short_names) m_other_short_names = new (design_section(), nullptr) ListOfString;
@@ -49,9 +50,9 @@ ListOfVeldAttribute* VeldDomain::typeAttributes() {
 namespace {
 
 // An object of a domain without a class of its own: its values follow it in memory, eight bytes each.
-class Record : public VeldStructure {
+class GenericObject : public VeldStructure {
 public:
-    explicit Record(VeldType* type) : m_type(type) {}
+    explicit GenericObject(VeldType* type) : m_type(type) {}
     VeldTypePtr& classType() override { return m_type->pointer(); }
 
 private:
@@ -66,23 +67,23 @@ char* lasting_copy(const char* text) {
 }  // namespace
 
 // Makes the type of such objects.
-struct VeldRecordType {
+struct VeldGenericType {
     static VeldObject* create(VeldDesignSection* section, VeldDomain* domain, unsigned) {
         VeldType* type = domain ? domain->type() : nullptr;
         if (!type) return nullptr;
         void* place = veld_new(type->size(), section, domain, type->pointer());
         if (!place) return nullptr;
         std::memset(place, 0, type->size());
-        auto* record = ::new (place) Record(type);
+        auto* object = ::new (place) GenericObject(type);
         for (const VeldField& field : type->fields())
             if (field.kind == VeldKind::enumeration)
                 *reinterpret_cast<int*>(static_cast<char*>(place) + field.offset) = -1;
-        return record;
+        return object;
     }
 
     static VeldType* make(VeldDomain* domain) {
         ListOfVeldAttribute* attributes = domain->typeAttributes();
-        auto size = static_cast<unsigned>(sizeof(Record) + attributes->size() * sizeof(void*));
+        auto size = static_cast<unsigned>(sizeof(GenericObject) + attributes->size() * sizeof(void*));
         auto* pointer =
             new VeldTypePtr(lasting_copy(domain->name()), size, nullptr, create, nullptr, veld_object_part<VeldObject>);
         VeldType* type = pointer->raw();
@@ -91,7 +92,7 @@ struct VeldRecordType {
             ->superOffset(*pointer, *pointer, 0)
             ->super(veldtype_VeldStructure);
         domain->type(type);  // an attribute may be of this very type
-        unsigned offset = sizeof(Record);
+        unsigned offset = sizeof(GenericObject);
         for (VeldAttribute* attribute : *attributes) {
             VeldDomain* value = attribute->domain();
             VeldType* value_type = value ? value->type() : nullptr;
@@ -107,7 +108,7 @@ VeldType* VeldDomain::type() {
     if (m_type || !m_supers || !m_name) return m_type;
     VeldDomain* super = m_supers->first();
     VeldType* super_type = super ? super->type() : nullptr;
-    if (super_type && super_type->kind() == VeldKind::object) m_type = VeldRecordType::make(this);
+    if (super_type && super_type->kind() == VeldKind::object) m_type = VeldGenericType::make(this);
     return m_type;
 }
 

@@ -232,6 +232,8 @@ bool VeldObject::has_value(const char* attribute) {
 void VeldObject::clear_value(const char* attribute) {
     Slot slot = slot_of(this, attribute);
     if (!slot.field) return;
+    if (slot.field->kind == VeldKind::text || slot.field->kind == VeldKind::binary)
+        veld_update_prim(this, static_cast<char**>(slot.address), nullptr);
     modified();
     veld_keep_text(this, *slot.field, slot.address, slot.field->redeclared ? "*" : "$", 1);
 }

@@ -53,6 +53,7 @@ public:
     static void operator delete(void* start, std::size_t size) noexcept;
 
     void modified() noexcept { m_flags |= flag_modified; }
+    // Whether a value was set since the object came to be, if only to an empty aggregate that a getter made.
     bool is_modified() const noexcept { return m_flags & flag_modified; }
     bool is_noted() const noexcept { return m_flags & flag_noted; }
     bool is_annexed() const noexcept { return m_flags & flag_annexed; }
@@ -128,15 +129,25 @@ public:
     VELD_TYPE(VeldStructure)
 };
 
+// Reports that a client's class adds data to a registered one, whose parts then lie elsewhere than its descriptor says,
+// and throws std::bad_alloc, as a new that has nothing to give does.
+[[noreturn]] VELD_API void veld_refuse_class();
+
 // In a class that has a descriptor: new X on the heap, new (section, domain) X in a design.
 #define VELD_ALLOCATION(X)                                                                                            \
 public:                                                                                                               \
-    static void* operator new(std::size_t size) { return VeldObject::operator new(size); }                            \
+    static void* operator new(std::size_t size) {                                                                     \
+        if (std::is_base_of_v<VeldStructure, X> && size != sizeof(X)) veld_refuse_class();                            \
+        return VeldObject::operator new(size);                                                                        \
+    }                                                                                                                 \
     static void* operator new(std::size_t size, VeldDesignSection* section, VeldDomain* domain) noexcept {            \
         return veld_new(size, section, domain, veldtype_##X);                                                         \
     }                                                                                                                 \
     static void operator delete(void* start, std::size_t size) noexcept { VeldObject::operator delete(start, size); } \
-    static void operator delete(void*, VeldDesignSection*, VeldDomain*) noexcept {}                                   \
+    /* When the constructor threw. */                                                                                 \
+    static void operator delete(void* start, VeldDesignSection*, VeldDomain*) noexcept {                              \
+        VeldObject::operator delete(start, sizeof(X));                                                                \
+    }                                                                                                                 \
     VELD_TYPE(X)
 
 // An extension that a client attaches to an object.
@@ -162,11 +173,15 @@ template <class T> T* veld_cast(VeldObject* object) {
     return static_cast<T*>(veld_cast(object, T::veld_type()));
 }
 
-// Storing simple values: marks the owner modified and stores. Texts are copied; null and "" are different.
+// Storing simple values: marks the owner modified and stores. Texts are copied; null and "" are different. The copy
+// belongs to the owner's design, or to the owner itself when it has none.
 VELD_API void veld_update_prim(VeldObject* owner, char** slot, const char* value);
 VELD_API void veld_update_prim(VeldObject* owner, double* slot, double value);
 VELD_API void veld_update_prim(VeldObject* owner, int* slot, int value);
 VELD_API void veld_update_prim(VeldObject* owner, char* slot, char value);
+
+// Gives back the texts of this part of an object outside all designs.
+VELD_API void veld_drop_texts(void* part, VeldTypePtr& type) noexcept;
 
 // A reference holding this value has not been resolved yet.
 inline constexpr std::uintptr_t veld_unresolved = ~std::uintptr_t{0};

@@ -140,7 +140,7 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 
 #define VELD_REGISTER_ENTITY_(X, name, schema, complete) \
     VELD_DEFINE_CONSTRUCTOR_(X)                          \
-    X::~X() {}                                           \
+    X::~X() { veld_drop_texts(this, veldtype_##X); }     \
     static void veld_init_##X(VeldTypePtr& type) {       \
         veld_describe_entity<X>(type, schema);           \
         complete;                                        \
@@ -160,7 +160,7 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 // Followed by the body that declares the members to `type`.
 #define VELD_REGISTER_SELECT(X, name, schema)                                   \
     VELD_DEFINE_CONSTRUCTOR_(X)                                                 \
-    X::~X() {}                                                                  \
+    X::~X() { drop_text(); }                                                    \
     static void veld_init_##X(VeldTypePtr& type) {                              \
         veld_describe_select(type, schema);                                     \
         X::veld_members(type.operator->());                                     \

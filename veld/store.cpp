@@ -185,13 +185,23 @@ void veld_report_no_memory() noexcept {
     veld_send({VeldSeverity::error, "There is no memory left; a value was not stored.", nullptr, 0, 0});
 }
 
+static void report_class() {
+    veld_send({VeldSeverity::error,
+               "Only objects of registered classes can be made; data of your own goes into a VeldManager.", nullptr, 0,
+               0});
+}
+
+void veld_refuse_class() {
+    report_class();
+    throw std::bad_alloc();
+}
+
 void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
     VeldDesignSection::Store& store = section ? section->store() : VeldDesignSection::Store::of(nullptr);
     VeldType* of = type.operator->();
     if (of->kind() != VeldKind::object) return store.allocate(size);
     if (size != of->size()) {
-        // The parts of a derived class's object lie elsewhere than the descriptor says.
-        veld_send({VeldSeverity::error, "Only objects of registered classes can be made in a design.", nullptr, 0, 0});
+        report_class();
         return nullptr;
     }
     return store.allocate_entity(size, of);
@@ -288,19 +298,32 @@ VeldManager* VeldNotes::find_manager(VeldObject* owner, unsigned type) const {
     return nullptr;
 }
 
+static bool holds_text(VeldKind kind) { return kind == VeldKind::text || kind == VeldKind::binary; }
+
 void veld_update_prim(VeldObject* owner, char** slot, const char* value) {
-    char* copy = *slot;
-    if (!value || !copy || std::strcmp(copy, value) != 0) {
-        copy = value ? VeldDesignSection::Store::of(owner).text(value, std::strlen(value)) : nullptr;
+    VeldDesignSection* section = VeldDesignSection::of(owner);
+    char *old = *slot, *copy = old;
+    if (!value || !old || std::strcmp(old, value) != 0) {
+        std::size_t length = value ? std::strlen(value) : 0;
+        copy = !value    ? nullptr
+               : section ? section->store().text(value, length)
+                         : static_cast<char*>(std::malloc(length + 1));
         if (value && !copy) return veld_report_no_memory();
+        if (value && !section) std::memcpy(copy, value, length + 1);
     }
     veld_store(owner, *slot, copy);
     if (owner->is_noted()) veld_forget_note(owner, slot);
+    if (!section && copy != old) std::free(old);
+}
+
+void veld_drop_texts(void* part, VeldTypePtr& type) noexcept {
+    if (VeldDesignSection::of(part)) return;
+    for (const VeldVariable& variable : type->variables())
+        if (holds_text(variable.type->operator->()->kind()))
+            std::free(*reinterpret_cast<char**>(static_cast<char*>(part) + variable.offset));
 }
 
 namespace {
-
-bool holds_text(VeldKind kind) { return kind == VeldKind::text || kind == VeldKind::binary; }
 
 std::size_t number_size(VeldKind kind) {
     switch (kind) {

@@ -5,7 +5,6 @@
 
 namespace {
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 bool blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 std::string_view schema_name(const char* text) {
@@ -38,19 +37,18 @@ VeldStringObject& VeldStringObject::cat(const char* text) {
 }
 
 int veld_strcasecmp(const char* a, const char* b) {
-    while (*a && lower(*a) == lower(*b)) ++a, ++b;
-    return static_cast<unsigned char>(lower(*a)) - static_cast<unsigned char>(lower(*b));
+    while (*a && veld_lower(*a) == veld_lower(*b)) ++a, ++b;
+    return static_cast<unsigned char>(veld_lower(*a)) - static_cast<unsigned char>(veld_lower(*b));
 }
 
 char* veld_strtoupper(char* text) {
-    for (char* c = text; c && *c; ++c)
-        if (*c >= 'a' && *c <= 'z') *c = static_cast<char>(*c - 'a' + 'A');
+    for (char* c = text; c && *c; ++c) *c = veld_upper(*c);
     return text;
 }
 
 int veld_p21_schema_name_cmp(const char* a, const char* b) {
     std::string_view left = schema_name(a), right = schema_name(b);
     for (std::size_t i = 0; i < left.size() && i < right.size(); ++i)
-        if (int difference = lower(left[i]) - lower(right[i])) return difference;
+        if (int difference = veld_lower(left[i]) - veld_lower(right[i])) return difference;
     return left.size() == right.size() ? 0 : left.size() < right.size() ? -1 : 1;
 }

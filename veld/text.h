@@ -21,6 +21,8 @@ private:
 };
 
 // Letters are those of ASCII, whatever the locale.
+inline char veld_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+inline char veld_upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 VELD_API int veld_strcasecmp(const char* a, const char* b);
 VELD_API char* veld_strtoupper(char* text);
 

@@ -126,10 +126,6 @@ unsigned VeldType::distance(const VeldType* base) const {
     return nearest == absent ? absent : nearest + 1;
 }
 
-struct VeldType::Record {
-    std::vector<VeldField> fields;
-};
-
 void VeldType::add_fields(std::vector<VeldField>& fields, const VeldType* whole,
                           std::vector<const VeldType*>& seen) const {
     if (std::find(seen.begin(), seen.end(), this) != seen.end()) return;
@@ -151,16 +147,16 @@ void VeldType::mark_redeclared(std::vector<VeldField>& fields) const {
 }
 
 const std::vector<VeldField>& VeldType::fields() const {
-    Record* record = m_record.load(std::memory_order_acquire);
-    if (record) return record->fields;
-    auto made = std::make_unique<Record>();
+    std::vector<VeldField>* fields = m_fields.load(std::memory_order_acquire);
+    if (fields) return *fields;
+    auto made = std::make_unique<std::vector<VeldField>>();
     if (m_kind == VeldKind::object) {
         std::vector<const VeldType*> seen;
-        add_fields(made->fields, this, seen);
-        mark_redeclared(made->fields);
+        add_fields(*made, this, seen);
+        mark_redeclared(*made);
     }
-    if (m_record.compare_exchange_strong(record, made.get(), std::memory_order_acq_rel)) record = made.release();
-    return record->fields;
+    if (m_fields.compare_exchange_strong(fields, made.get(), std::memory_order_acq_rel)) fields = made.release();
+    return *fields;
 }
 
 const VeldField* VeldType::field(const char* name) const {
@@ -209,10 +205,10 @@ void VeldType::note_redeclared(VeldType* declared_by, unsigned variable) {
 
 void VeldType::notes_complete() {
     for (VeldType* type : all()) {
-        Record* record = type->m_record.load();
-        if (!record) continue;
-        for (VeldField& field : record->fields) field.optional = field.variable().optional;
-        type->mark_redeclared(record->fields);
+        std::vector<VeldField>* fields = type->m_fields.load();
+        if (!fields) continue;
+        for (VeldField& field : *fields) field.optional = field.variable().optional;
+        type->mark_redeclared(*fields);
     }
 }
 

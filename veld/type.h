@@ -151,10 +151,9 @@ public:
 private:
     friend class VeldTypePtr;
     friend struct VeldBuiltinTypes;
-    friend struct VeldRecordType;
+    friend struct VeldGenericType;
     VeldType(VeldTypePtr* pointer, const char* name, unsigned size);
 
-    struct Record;
     void add_fields(std::vector<VeldField>& fields, const VeldType* whole, std::vector<const VeldType*>& seen) const;
     void mark_redeclared(std::vector<VeldField>& fields) const;
     void adopt(VeldTypePtr& super);
@@ -182,7 +181,7 @@ private:
     std::vector<VeldVariable> m_variables;
     std::vector<std::pair<VeldType*, unsigned>> m_redeclared;
     // Made on first use, by whichever thread comes first.
-    mutable std::atomic<Record*> m_record{nullptr};
+    mutable std::atomic<std::vector<VeldField>*> m_fields{nullptr};
     std::atomic<VeldAttribute*> m_attributes{nullptr};
     std::atomic<VeldDomain*> m_domain{nullptr};
 };

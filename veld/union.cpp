@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
 
 VeldMemberPath VeldMemberPath::nearest(VeldType* select, const Fit& fit) {
     struct Place {
@@ -67,10 +68,17 @@ static VeldKind member_kind(VeldObject* select, unsigned member) {
     return member < members.size() ? members[member].type->operator->()->kind() : VeldKind::none;
 }
 
+void VeldUnion::drop_text() noexcept {
+    if (VeldDesignSection::of(this)) return;
+    VeldKind held = member_kind(this, m_member);
+    if (held == VeldKind::text || held == VeldKind::binary) std::free(m_value.text);
+}
+
 void VeldUnion::member(unsigned member) noexcept {
     // The name that a file gave to a value says more than the member's, and need not be true of another one.
     if (is_noted()) VeldNotes::of(this).forget(this, VeldNotes::keyword_slot());
     if (member == m_member) return;
+    drop_text();
     m_member = member;
     m_value = {};
     if (member_kind(this, member) == VeldKind::enumeration) m_value.integer = -1;

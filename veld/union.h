@@ -37,6 +37,8 @@ protected:
     char* text(unsigned member) { return m_member == member ? m_value.text : other_text(); }
     int enumeration(unsigned member) { return m_member == member ? m_value.integer : -1; }
 
+    void drop_text() noexcept;  // of a select outside all designs
+
     void put(unsigned member, void* value);
     void put(unsigned member, double value);
     void put(unsigned member, int value);

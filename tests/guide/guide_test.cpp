@@ -43,6 +43,8 @@ TEST_F(Guide, ChangesADesign) {
     unsigned items = shape->items()->size();
     change(product, point, shape);
     EXPECT_STREQ(product->name(), "Cover");
+    price_of(product) = 12;
+    EXPECT_EQ(price_of(product), 12);
     auto* other = veld_make<mek_cartesian_point>(design);
     move_to(other, point);
     other->coordinates()->put(1, 0);

@@ -531,6 +531,15 @@ TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
         << messages[0].text;
 }
 
+TEST_F(Exchange, AnyBitMakesABooleanTrue) {
+    read(file("#1=ORIENTED_EDGE('',*,*,$,.F.);\n#2=BOOLEAN_LITERAL(.F.);"));
+    object<mek_oriented_edge>(1)->orientation(6 & 4);
+    object<mek_boolean_literal>(2)->the_value(static_cast<char>(0x80));
+    auto written = write();
+    EXPECT_EQ(written[1], "ORIENTED_EDGE('',*,*,$,.T.)");
+    EXPECT_EQ(written[2], "BOOLEAN_LITERAL(.T.)");
+}
+
 TEST_F(Exchange, ANumberGivenTwiceIsReported) {
     read(file("#1=DIRECTION('a',(1.));\n#2=DIRECTION('b',(1.));"));
     VeldObject* b = design->findObject(2);

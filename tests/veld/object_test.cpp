@@ -275,8 +275,37 @@ TEST_F(Objects, OfUnregisteredClassesStayOutsideDesigns) {
     int messages = 0;
     veld_on_message([&messages](const VeldMessage&) { ++messages; });
     EXPECT_EQ(make<OwnPoint>(), nullptr);
+    EXPECT_THROW(new OwnPoint, std::bad_alloc) << "nor can lists take them in";
     veld_on_message(nullptr);
-    EXPECT_EQ(messages, 1);
+    EXPECT_EQ(messages, 2);
+}
+
+struct Unwilling : shp_point {
+    Unwilling() { throw 1; }
+};
+
+TEST_F(Objects, WhoseConstructorThrewAreNoMore) {
+    EXPECT_THROW(make<Unwilling>(), int);
+    for (shp_point* point : veld_instances<shp_point>(design)) FAIL() << point;
+}
+
+// The sanitizers tell whether all texts go back, and none twice.
+TEST_F(Objects, OutsideDesignsOwnTheirTexts) {
+    shp_tagged_circle circle;
+    for (int round = 0; round < 3; ++round) {
+        circle.shp_item::name("a name");
+        circle.shp_item::name(circle.shp_item::name() + round);
+        circle.shp_tagged::name("");
+    }
+    EXPECT_STREQ(circle.shp_item::name(), "name");
+    circle.clear_value("tagged.name");
+    EXPECT_EQ(circle.shp_tagged::name(), nullptr);
+    shp_measure measure;
+    measure._label("text");
+    measure._label(measure._label() + 1);
+    EXPECT_STREQ(measure._label(), "ext");
+    measure._length(1);
+    measure._label("text");
 }
 
 TEST_F(Objects, SelectsHoldOneMember) {

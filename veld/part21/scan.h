@@ -4,6 +4,8 @@
 // one, and what looks for their end takes the end of the text along. So a token needs no check for the end.
 #pragma once
 
+#include <veld/text.h>
+
 #include <cstdint>
 #include <cstring>
 #include <string>
@@ -27,7 +29,7 @@ inline bool is_break(char c) { return c == '\n' || c == '\r' || c == '\0'; }  //
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 inline bool is_name(char c) { return is_letter(c) || is_digit(c); }
 inline bool is_exponent_mark(char c) { return (c | 0x21) == 'e'; }  // Fortran writes 'D'
-inline char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+inline char upper(char c) { return veld_upper(c); }
 inline int hex_digit(char c) {
     if (is_digit(c)) return c - '0';
     c = upper(c);

@@ -183,9 +183,6 @@ const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) {
             return std::isfinite(*static_cast<const double*>(slot)) ? nullptr : "it is no finite number";
         case VeldKind::single:
             return std::isfinite(*static_cast<const float*>(slot)) ? nullptr : "it is no finite number";
-        case VeldKind::boolean:
-            return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_true ? nullptr
-                                                                                            : "it is no BOOLEAN";
         case VeldKind::logical:
             return static_cast<unsigned char>(*static_cast<const char*>(slot)) <= veld_unknown ? nullptr
                                                                                                : "it is no LOGICAL";
@@ -201,6 +198,7 @@ const char* VeldP21Emitter::flaw(const Shape& shape, const void* slot) {
             const char* end = binary_end(digits);
             return end && !*end ? nullptr : "it is no BINARY";
         }
+        case VeldKind::boolean:
         case VeldKind::integer:
             return nullptr;
         default: {
@@ -240,6 +238,7 @@ void VeldP21Emitter::write_sound_value(Shape& shape, void* slot) {
             return m_output.written(write_integer(out, static_cast<std::uint64_t>(value < 0 ? -value : value)));
         }
         case VeldKind::boolean:
+            return m_output.put(*static_cast<char*>(slot) ? ".T." : ".F.", 3);
         case VeldKind::logical: {
             static constexpr char values[][4] = {".F.", ".T.", ".U."};
             return m_output.put(values[static_cast<unsigned char>(*static_cast<char*>(slot))], 3);
