@@ -227,6 +227,7 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"INSTANCED_FEATURE('f','','face','',$,.T.,'more',#20)", "kept as text"},
         {"(CIRCLE(1.)CONIC($,5)CURVE()GEOMETRIC_REPRESENTATION_ITEM()REPRESENTATION_ITEM('c'))", "kept as text"},
         {"(LENGTH_UNIT(.T.)NAMED_UNIT(*,#20)SI_UNIT(.MILLI.,.METRE.))", "kept as text"},
+        {"(LENGTH_UNIT(.T.)NAMED_UNIT(*))", "kept as text"},
         {"REPRESENTATION_ITEM('\\X\\00')", "representation_item.name"},
         {"MEASURE_WITH_UNIT(NO_MEASURE(2.),#20)", "measure_with_unit.value_component"},
         {"NO_SUCH(.5,1E5)", "NO_SUCH"},

@@ -151,12 +151,15 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
         m_messages.warning(m_number, start,
                            "%s has %u values here and %u in the schema; the last ones are kept as text.",
                            entity->name(), has, of);
+    auto* object = reinterpret_cast<VeldObject*>(m_object + m_class->object);
+    bool has_part = m_class->type->is_complex() || (entity == m_class->type && usual == m_class->fields.size());
+    if (!has_part) {  // the record is combined, and written so only where it must be
+        if (more.empty()) return p;
+        m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
+    }
     VeldNotes::Note note{VeldNotes::Kind::length, made(m_store->text(more.data(), more.size()))};
     note.number = length;
-    auto* object = reinterpret_cast<VeldObject*>(m_object + m_class->object);
     m_store->notes().put(object, VeldNotes::length_slot(entity), note);
-    if (!more.empty() && entity != m_class->type && !m_class->type->is_complex())  // the entity needs a part of its own
-        m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
     return p;
 }
 
