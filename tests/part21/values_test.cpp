@@ -404,6 +404,13 @@ TEST_F(Exchange, PartsWithoutAPlaceAreReachedByCasts) {
     veld_delete(unequal);
     EXPECT_EQ(design->findObject(7), nullptr);
     EXPECT_EQ(write().size(), 4u);
+
+    // References to such a part have the record's number.
+    const char* const reference = "GLOBAL_UNIT_ASSIGNED_CONTEXT('','',(#2))";
+    read(file(std::string("#1=") + reference +
+              ";\n#2=(EDGE(*,*)NAMED_UNIT(*)ORIENTED_EDGE($,.T.)PLANE_ANGLE_UNIT()REPRESENTATION_ITEM($)"
+              "TOPOLOGICAL_REPRESENTATION_ITEM());"));
+    EXPECT_EQ(write()[1], reference);
 }
 
 TEST_F(Exchange, ASelectHoldsTheNearestMember) {

@@ -418,7 +418,7 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
         if (!target) return {};
     }
     VeldObject* object = object_of(target);
-    if (number < VeldObject::large_number)
+    if (number < VeldObject::large_number && !object->is_annexed())
         object->m_number = number;  // a new design has no register of numbers that would have to learn of it
     else
         object->p21_id(number);
