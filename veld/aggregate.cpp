@@ -42,7 +42,8 @@ struct VeldAggregate::Thinned {
     unsigned end;  // places in use, with the gaps
     unsigned count;
     unsigned taken;
-    Index* index;  // unless the aggregate has one itself
+    unsigned looked_through;  // for elements that read as null: there were none before this place
+    Index* index;             // unless the aggregate has one itself
 
     static std::size_t size(unsigned capacity) {
         return sizeof(Thinned) + (2 * std::size_t{capacity} + 1) * sizeof(unsigned);
@@ -338,19 +339,31 @@ unsigned VeldAggregate::find_equal(const void* value, VeldTypePtr& type) {
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
+    void** elements = is_thinned() ? thinned().elements : static_cast<void**>(m_data);
+    unsigned end = is_thinned() ? thinned().end : m_count;
+    auto find = [&](unsigned from, auto fits) {
+        while (from < end && !fits(from)) ++from;
+        return from;
+    };
+    auto position = [&](unsigned place) {
+        return place == end ? veld_not_found : is_thinned() ? thinned().count_before(place) : place;
+    };
     if (value) {
         unsigned found = find_equal(value, type);
         if (found != veld_not_found || !is_set() || type->kind() != VeldKind::select) return found;
         // A select may hold something else than when the set's index heard of it.
-        for (unsigned i = 0; i < count(); ++i)
-            if (*slot(i) == value) return i;
-        return veld_not_found;
+        return position(find(0, [&](unsigned i) { return elements[i] == value; }));
     }
     if (is_noted()) VeldNotes::of(this).resolve(this);
     // What reads as null is found as null, so that all that a list shows can be taken out.
-    for (unsigned i = 0; i < count(); ++i)
-        if (!veld_is_object(*slot(i))) return i;
-    return veld_not_found;
+    auto reads_null = [&](unsigned i) {
+        return !veld_is_object(elements[i]) && !(is_thinned() && thinned().is_gap(i));
+    };
+    unsigned looked_through = is_thinned() ? thinned().looked_through : 0;
+    unsigned place = find(looked_through, reads_null);
+    if (place == end && looked_through) place = find(0, reads_null);  // some may have been deleted since
+    if (is_thinned()) thinned().looked_through = place;
+    return position(place);
 }
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
@@ -448,7 +461,7 @@ bool VeldAggregate::thin() noexcept {
     if (m_count < worth_it) return false;
     void* place = extend(nullptr, 0, Thinned::size(m_capacity));
     if (!place) return false;
-    auto* thinned = new (place) Thinned{static_cast<void**>(m_data), m_capacity, m_count, m_count, 0, nullptr};
+    auto* thinned = new (place) Thinned{static_cast<void**>(m_data), m_capacity, m_count, m_count, 0, 0, nullptr};
     for (unsigned i = 1; i <= m_count; ++i) thinned->sums()[i] = lowest_bit(i);
     m_data = thinned;
     m_count = m_capacity = 0;

@@ -252,6 +252,17 @@ TEST(Aggregates, LargeOnesLoseManySingleElements) {
     };
     check([&] { return new (section, nullptr) ListOfshp_point; });
     check([&] { return new (section, nullptr) SetOfshp_item; });
+
+    // What was deleted is taken out as what it reads as.
+    auto* all = new (section, nullptr) SetOfshp_item;
+    for (shp_point* point : points) all->add(point);
+    for (shp_point* point : mixed) veld_delete(point);
+    for (shp_item* item : *all)
+        if (!item) all->removeValue(item);
+    EXPECT_TRUE(std::equal(all->begin(), all->end(), even.begin(), even.end()));
+    EXPECT_FALSE(all->contains(nullptr));
+    veld_delete(even[3]);
+    EXPECT_EQ(all->find(nullptr), 3u);
     VELD.closeDesign(design);
 }
 
