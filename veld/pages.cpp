@@ -7,10 +7,7 @@
 #include <sys/mman.h>
 #endif
 
-static std::size_t in_chunks(std::size_t size) { return (size + VeldChunk::size - 1) & ~(VeldChunk::size - 1); }
-
 void* veld_take_pages(std::size_t size) noexcept {
-    size = in_chunks(size);
 #if defined(_WIN32)
     return _aligned_malloc(size, VeldChunk::size);
 #else
@@ -35,12 +32,14 @@ void veld_give_pages(void* base, [[maybe_unused]] std::size_t size) noexcept {
 #if defined(_WIN32)
     _aligned_free(base);
 #else
-    munmap(base, in_chunks(size));
+    munmap(base, size);
 #endif
 }
 
-void* veld_take(std::size_t size) noexcept { return veld_is_much(size) ? veld_take_pages(size) : std::malloc(size); }
+void* veld_take(std::size_t size) noexcept {
+    return veld_is_much(size) ? veld_take_pages(veld_in_huge_pages(size)) : std::malloc(size);
+}
 
 void veld_give(void* place, std::size_t size) noexcept {
-    veld_is_much(size) ? veld_give_pages(place, size) : std::free(place);
+    veld_is_much(size) ? veld_give_pages(place, veld_in_huge_pages(size)) : std::free(place);
 }

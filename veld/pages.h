@@ -4,12 +4,15 @@
 #include <cstddef>
 #include <new>
 
-// Whole chunks, aligned to their size; null when there is no memory. More than a chunk comes in huge pages where the
-// system has any, which makes filling it markedly faster.
+// Whole chunks, aligned to their size; null when there is no memory. Several come in huge pages where the system has
+// any, which makes filling them markedly faster.
 void* veld_take_pages(std::size_t size) noexcept;
 void veld_give_pages(void* base, std::size_t size) noexcept;
 
 inline constexpr std::size_t veld_huge_page = std::size_t{2} << 20;
+constexpr std::size_t veld_in_huge_pages(std::size_t size) {
+    return (size + veld_huge_page - 1) & ~(veld_huge_page - 1);
+}
 
 // Whether huge pages taken at once can be given back one by one.
 #if defined(_WIN32)

@@ -51,7 +51,7 @@ Contents::Contents(const char* name) {
 
 Contents::~Contents() {
     if (m_handed_over)
-        veld_give_pages(m_bytes + m_handed_over, m_room - m_handed_over);
+        veld_give_pages(m_bytes + m_handed_over, veld_in_huge_pages(m_room) - m_handed_over);
     else
         veld_give(m_bytes, m_room);
 }

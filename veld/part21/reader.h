@@ -192,7 +192,7 @@ private:
         std::string text;
         unsigned class_id = no_class;
     };
-    static constexpr int keyword_bits = 12;
+    static constexpr int keyword_bits = 11;
     std::vector<Keyword> m_keywords;
 
     // The value being read.
