@@ -184,6 +184,8 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a');", "DIRECTION('a')"},
         {"#1=VECTOR('a',$);", "VECTOR('a',$)"},
         {"#1=DIRECTION('a',(1.,x y));", "DIRECTION('a',(1.,$))"},
+        {"#1=DIRECTION('a',(.5,1 0,5));", "DIRECTION('a',(0.5,$,5.))"},
+        {"#1=(LENGTH_UNIT(x y,.METRE.)NAMED_UNIT(*));", "(LENGTH_UNIT($,.METRE.)NAMED_UNIT(*))"},
         {"#1=DIRECTION;", nullptr},
         {"#1=", nullptr},
         {"#1=DIRECTION('a); #9=DIRECTION('b',(1.));", "DIRECTION($,$)"},

@@ -187,28 +187,30 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
         unexpected(p, "a comma or parenthesis");
     }
     p = value_end(begin, m_bounds);
-    const char* end = trimmed(begin, p);
-    if (breaks_in_token(begin, end)) {
+    Span text{begin, trimmed(begin, p)};
+    std::string better;
+    if (breaks_in_token(text.begin, text.end)) {
         m_messages.warning(m_number, begin, "%s is read as if there were no line break in it.", place());
-        std::string joined;
-        std::remove_copy_if(begin, end, std::back_inserter(joined), is_break);
-        joined += ';';
-        Bounds bounds(joined.data() + joined.size());
-        std::swap(m_bounds, bounds);
-        read_field(field, joined.data());
-        std::swap(m_bounds, bounds);
+        std::remove_copy_if(text.begin, text.end, std::back_inserter(better), is_break);
+    } else if (Span rest = kept(text); rest.begin != text.begin && rest.size() > 1) {
+        better.assign(rest.begin, rest.end);
     } else {
-        keep_field(field, begin, end);
+        if (rest.begin == absent && field.field->redeclared) rest = {derived, derived + 1};
+        keep_field(field, rest.begin, rest.end);
     }
+    if (better.empty()) return p;
+    better += ';';
+    Bounds bounds(better.data() + better.size());
+    std::swap(m_bounds, bounds);
+    read_field(field, better.data());
+    std::swap(m_bounds, bounds);
     return p;
 }
 
 // The field gets no value; the text is written again in its place.
 void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
-    Span text = kept({begin, end});
-    if (text.begin == absent && begin != absent && field.field->redeclared) text = {derived, derived + 1};
     veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset,
-                   text.begin, text.size());
+                   begin, static_cast<std::size_t>(end - begin));
 }
 
 // What is written again for a value that could not be read: its text, with '$' for what no file can hold.
@@ -296,6 +298,10 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     if (missing)
         m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
     keep_keywords(object, std::move(keywords), 0);
+    // In a simple record the entity's own values would not be told from those of its ancestors.
+    bool own_length = !of.type->is_complex() && m_store->notes().find(object, VeldNotes::length_slot(of.type));
+    if (others.empty() && own_length)
+        m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
     if (others.empty()) return p;
     others += ';';
     m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
