@@ -228,7 +228,7 @@ char VeldAggregate::size(unsigned count, int) {
         int none = classType()->kind() == VeldKind::enumerations ? -1 : 0;
         std::memset(static_cast<char*>(m_data) + std::size_t{m_count} * element_size, none,
                     std::size_t{count - m_count} * element_size);
-    } else {
+    } else if (count < m_count) {
         VeldType* type = classType().operator->();
         if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         forget_notes(count, m_count);

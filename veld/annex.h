@@ -14,7 +14,7 @@ class VeldAnnexes {
 public:
     struct Annex {
         VeldObject* object;
-        std::unique_ptr<char[]> settled;  // its bytes as they were then
+        std::unique_ptr<char[]> settled;  // its bytes as they were then, and for each field whether it had no value
     };
 
     // Those of the section that the object lies in.
@@ -26,6 +26,8 @@ public:
     static VeldObject* owner_of(VeldObject* object);
     // Null when there are none.
     static const std::vector<Annex>* annexes_of(VeldObject* owner);
+    // The one of a record's objects whose values count for the part, which several can have; null when none has it.
+    static VeldObject* holder_of(const VeldType* part, VeldObject* owner);
     // The part of the type in the objects of the same record; null when none has it.
     static void* cast(VeldObject* object, VeldTypePtr& type);
     static void settle(VeldObject* owner);

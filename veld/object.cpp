@@ -212,11 +212,10 @@ void VeldObject::each_reference(const std::function<void(const char* attribute, 
     if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
     VeldObject* owner = VeldAnnexes::owner_of(this);
     VeldAnnexes::settle(owner);
-    VeldType* of_owner = owner->classType().operator->();
     auto pass_on_all = [&](VeldObject* object) {
         for (const VeldField& field : object->classType()->fields())
             if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations &&
-                (object == owner || !of_owner->is_a(field.declared_by)))
+                (object == owner || VeldAnnexes::holder_of(field.declared_by, owner) == object))
                 pass_on(f, field.name(), object_in(object, slot_of(object, &field)));
     };
     pass_on_all(owner);

@@ -92,9 +92,13 @@ TEST_F(Exchange, NamesFollowTheProtocol) {
 // AP203 has names of its own for contexts, and files have both in one record.
 TEST_F(Exchange, PartsOfRecordsKeepTheirNames) {
     const char* const record = "(APPLICATION_CONTEXT_ELEMENT('n',$)MECHANICAL_CONTEXT()PRODUCT_CONTEXT('mechanical'))";
-    read(file(std::string("#1=") + record + ";\n#2=CCDSAP($,());\n#3=MCHCNT('',$,'');", ap203));
+    const char* const without_a_place =
+        "(APPLICATION_CONTEXT_ELEMENT('n',$)GEOMETRIC_REPRESENTATION_ITEM()MANIFOLD_SOLID_BREP($)"
+        "PRODUCT_DEFINITION_CONTEXT('design')REPRESENTATION_ITEM('')SOLID_MODEL());";
+    read(file(std::string("#1=") + record + ";\n#2=CCDSAP($,());\n#3=MCHCNT('',$,'');\n#4=" + without_a_place, ap203));
     auto written = write();
     EXPECT_EQ(written[1], record);
+    EXPECT_EQ(written[4] + ';', without_a_place);
     EXPECT_EQ(written[2], "CC_DESIGN_APPROVAL($,())");  // short names are a matter of the file
     EXPECT_EQ(written[3], "MECHANICAL_CONTEXT('',$,'')");
 }

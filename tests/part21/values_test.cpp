@@ -413,6 +413,31 @@ TEST_F(Exchange, PartsWithoutAPlaceAreReachedByCasts) {
     EXPECT_EQ(write()[1], reference);
 }
 
+// The record's class has neither, and both are shape aspects.
+TEST_F(Exchange, PartsWithoutAPlaceShareWhatTheyInherit) {
+    auto record = [](const char* shape_aspect) {
+        return std::string("(DATUM('A')DATUM_TARGET('1')GEOMETRIC_REPRESENTATION_ITEM()") +
+               "MANIFOLD_SOLID_BREP($)REPRESENTATION_ITEM('')SHAPE_ASPECT(" + shape_aspect + ")SOLID_MODEL())";
+    };
+    read(file("#1=" + record("'s',$,#2") + ";\n#2=PRODUCT_DEFINITION_SHAPE('',$,$);"));
+    EXPECT_EQ(write()[1], record("'s',$,#2"));
+    auto* target = object<mek_datum_target>(1);
+    auto* datum = object<mek_datum>(1);
+    ASSERT_TRUE(target && datum);
+    for (mek_shape_aspect* changed : {static_cast<mek_shape_aspect*>(datum), static_cast<mek_shape_aspect*>(target)}) {
+        changed->name(changed == target ? "t" : "d");
+        changed->product_definitional(veld_false);
+        EXPECT_STREQ(object<mek_datum_target>(1)->name(), changed->name());
+        EXPECT_STREQ(object<mek_datum>(1)->name(), changed->name());
+        EXPECT_EQ(write()[1], record(changed == target ? "'t',$,#2,.F." : "'d',$,#2,.F."));
+        changed->clear_value("product_definitional");
+        EXPECT_EQ(write()[1], record(changed == target ? "'t',$,#2" : "'d',$,#2"));
+    }
+    unsigned references = 0;
+    target->each_reference([&](const char*, VeldObject*) { ++references; });
+    EXPECT_EQ(references, 1u);
+}
+
 TEST_F(Exchange, ASelectHoldsTheNearestMember) {
     read(file(R"(#1=CSG_SOLID('',#2);
 #2=BOOLEAN_RESULT('',.UNION.,#3,#4);

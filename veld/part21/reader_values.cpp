@@ -152,7 +152,8 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
                            "%s has %u values here and %u in the schema; the last ones are kept as text.",
                            entity->name(), has, of);
     auto* object = reinterpret_cast<VeldObject*>(m_object + m_class->object);
-    bool has_part = m_class->type->is_complex() || (entity == m_class->type && usual == m_class->fields.size());
+    bool has_part = m_class->type->is_complex() || object->is_annexed() ||
+                    (entity == m_class->type && usual == m_class->fields.size());
     if (!has_part) {  // the record is combined, and written so only where it must be
         if (more.empty()) return p;
         m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
@@ -243,12 +244,9 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
         m_object = reinterpret_cast<char*>(holder) - m_class->object;
     };
     auto turn_to_holder = [&](const VeldType* entity) {
-        turn_to(object);
-        if (of.type->is_a(entity)) return true;
-        if (annexes)
-            for (auto& annex : *annexes)
-                if (annex.object->classType()->is_a(entity)) return turn_to(annex.object), true;
-        return false;
+        VeldObject* holder = VeldAnnexes::holder_of(entity, object);
+        turn_to(holder ? holder : object);
+        return holder != nullptr;
     };
     const char* p = skip(text + 1);
     for (Part part; part_at(p, part);) {
@@ -287,7 +285,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
         turn_to(holder);
         for (const Field& field : m_class->fields) {
             const VeldType* entity = field.field->declared_by;
-            if (is_met(entity) || (holder != object && of.type->is_a(entity))) continue;
+            if (is_met(entity) || (holder != object && VeldAnnexes::holder_of(entity, object) != holder)) continue;
             if (!field.untouched) keep_field(field, absent, absent + 1);
             if (!field.can_be_absent) missing = entity;
         }

@@ -147,21 +147,19 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         VeldObject* object = nullptr;
     };
     std::vector<Partial> partials;
-    for (const Part& part : plan.partials) {
+    auto add = [&](const Part& part, char* its_start, VeldObject* holder) {
         // Two parts may mean the same entity, so here a name is kept even where others are short.
         std::string keyword = kept_keyword(object, part.entity);
-        partials.push_back({keyword.empty() ? opening(part, object) : keyword + '(', &part, {}, start, object});
-    }
+        partials.push_back({keyword.empty() ? opening(part, holder) : keyword + '(', &part, {}, its_start, holder});
+    };
+    for (const Part& part : plan.partials) add(part, start, object);
     VeldAnnexes::settle(object);
     if (auto* annexes = VeldAnnexes::annexes_of(object))
         for (auto& annex : *annexes) {
             const Plan& its = m_plans.plan_of(annex.object->classType().operator->());
             char* its_start = reinterpret_cast<char*>(annex.object) - its.object;
-            for (const Part& part : its.partials) {
-                auto is_same = [&part](const Partial& other) { return other.part->entity == part.entity; };
-                if (std::none_of(partials.begin(), partials.end(), is_same))
-                    partials.push_back({opening(part, annex.object), &part, {}, its_start, annex.object});
-            }
+            for (const Part& part : its.partials)
+                if (VeldAnnexes::holder_of(part.entity, object) == annex.object) add(part, its_start, annex.object);
         }
     const Bounds bounds(others + std::strlen(others));
     for (const char* text = others; *text != ';';) {
