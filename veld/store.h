@@ -56,6 +56,7 @@ public:
                    // each value that it had no place for (slot: null + 1)
         number,    // an object's number, when it is too large for the object (slot: null + 2)
         length,    // how many values a record has for the entity, and the text of those beyond (slot: its type)
+        single,    // an aggregate's only value had no parentheses around it (slot: null + 3)
         zeros,     // a bit for each of some slots whose zero is a value, and for each whose zero is none
     };
     struct Note {
@@ -67,6 +68,7 @@ public:
     static const void* partials_slot() { return nullptr; }
     static const void* keyword_slot() { return reinterpret_cast<const void*>(std::uintptr_t{1}); }
     static const void* number_slot() { return reinterpret_cast<const void*>(std::uintptr_t{2}); }
+    static const void* single_slot() { return reinterpret_cast<const void*>(std::uintptr_t{3}); }
     static const void* length_slot(const VeldType* entity) { return entity; }
 
     static VeldNotes& of(const VeldObject* owner);

@@ -288,8 +288,8 @@ TEST_F(Exchange, OddLists) {
          false},
         {"CLOSED_SHELL('',(#20,#21,))", "CLOSED_SHELL('',(#20,#21))", false},
         {"CLOSED_SHELL('',(#20 #21,#21))", "CLOSED_SHELL('',($,#21))", true},
-        {"CLOSED_SHELL('',#20)", "CLOSED_SHELL('',(#20))", false},
-        {"CARTESIAN_POINT('',1.)", "CARTESIAN_POINT('',(1.))", false},
+        {"CLOSED_SHELL('',#20)", "CLOSED_SHELL('',#20)", false},
+        {"CARTESIAN_POINT('',1.)", "CARTESIAN_POINT('',1.)", false},
         {"CARTESIAN_POINT('',(1.,2\n.5,3.))", "CARTESIAN_POINT('',(1.,2.5,3.))", false},
         {"TESSELLATED_CURVE_SET('',$,((1,x),(2,3)))", "TESSELLATED_CURVE_SET('',$,((1,$),(2,3)))", true},
         {"COLOUR_RGB(1.,0.5,0.)", "COLOUR_RGB(1.,0.5,0.)", false},
@@ -305,9 +305,11 @@ TEST_F(Exchange, OddLists) {
         EXPECT_EQ(report.lossy, one.lossy);
         EXPECT_EQ(write()[1], one.written);
     }
-    read(file("#1=CLOSED_SHELL('',#20);" + others));
-    object<mek_closed_shell>(1)->cfs_faces()->add(object<mek_face>(21));
-    EXPECT_EQ(write()[1], "CLOSED_SHELL('',(#20,#21))");
+    for (const char* single : {"#20", "#1"}) {
+        read(file(std::string("#1=CLOSED_SHELL('',") + single + ");" + others));
+        object<mek_closed_shell>(1)->cfs_faces()->add(object<mek_face>(21));
+        EXPECT_EQ(write()[1], std::string("CLOSED_SHELL('',(") + single + ",#21))");
+    }
 }
 
 TEST_F(Exchange, WholeNumbersHaveNoPoint) {

@@ -614,10 +614,19 @@ bool VeldP21Reader::read_single(Shape& shape, const char*& p, void*& slot) {
     if (shape.element->element) return unexpected(p, "a list of values");
     const char* begin = p;
     char value[sizeof(double)] = {};
-    if (!read_value(*shape.element, p, value)) return false;
-    m_messages.warning(m_number, begin, "%s is read as a list of one value: it has no parentheses.", place());
+    if (read_value(*shape.element, p, value)) {
+        m_messages.warning(m_number, begin, "%s is read as a list of one value: it has no parentheses.", place());
+    } else {
+        Span text;
+        p = begin;
+        bool refers = *p == '#' && (shape.element->kind == VeldKind::object || shape.element->kind == VeldKind::select);
+        if (!refers || !keep_element(p, text)) return false;
+        void* reference = remnant(text);
+        std::memcpy(value, &reference, sizeof reference);
+    }
     auto* aggregate = static_cast<VeldAggregate*>(made(shape.type->creator()(m_section, nullptr, 0)));
     fill(aggregate, value, 1, aggregate->recordSize());
+    m_store->notes().put(aggregate, VeldNotes::single_slot(), {VeldNotes::Kind::single});
     slot = aggregate;
     return true;
 }

@@ -320,15 +320,18 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
     VeldAggregateKind kind = shape.type->aggregate_kind();
     // Sets and bags can hold no '$', and do not mind becoming smaller.
     bool can_shrink = pointers && (kind == VeldAggregateKind::set || kind == VeldAggregateKind::bag);
+    // Until somebody changes it, a value that a file had in the place of a list stays that.
+    bool single = aggregate->is_noted() && !aggregate->is_modified() &&
+                  VeldNotes::of(aggregate).find(aggregate, VeldNotes::single_slot());
     std::size_t size = pointers ? sizeof(void*) : element.type->size();
     char* data = aggregate->data().as<char>();
     unsigned gone = 0;
-    m_output.put('(');
+    if (!single) m_output.put('(');
     for (unsigned i = 0; i < aggregate->size(); ++i, data += size) {
         auto* slot = reinterpret_cast<void**>(data);
         if (pointers && reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved)
             aggregate->_resolveExternal(slot, nullptr, 0);
-        if (can_shrink && is_gone(element, *slot, aggregate)) {
+        if (can_shrink && !single && is_gone(element, *slot, aggregate)) {
             ++gone;
             continue;
         }
@@ -342,7 +345,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
         else
             write_value(element, data);
     }
-    m_output.put(')');
+    if (!single) m_output.put(')');
     if (gone)
         m_messages.warning(m_number, nullptr, "%s.%s: %u elements without an object were left out.",
                            m_plan->type->name(), m_field->name(), gone);
