@@ -221,9 +221,11 @@ p21::Span VeldP21Reader::kept(Span text) {
         m_messages.loss(m_number, text.begin, "%s can not be kept: \"%.*s\".", place(), printed(text.end - text.begin),
                         text.begin);
         std::string remains = mended(text, m_bounds);
-        if (remains == absent) return {absent, absent + 1};
-        text.begin = made(m_store->text(remains.data(), remains.size()));
-        text.end = text.begin + remains.size();
+        std::size_t size = remains.size();
+        remains += ';';
+        if (size == 1 || !is_well_formed({remains.data(), remains.data() + size})) return {absent, absent + 1};
+        text.begin = made(m_store->text(remains.data(), size));
+        text.end = text.begin + size;
     }
     note_references(text);
     return text;

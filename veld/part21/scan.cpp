@@ -284,13 +284,14 @@ static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std:
         out.append(value.begin, value.end);
         return;
     }
-    const char* list = value.begin;
-    if (*list == '!' || is_letter(*list)) list = skip(name_end(list + 1), bounds);
+    const char* name = value.begin;
+    if (*name == '!' || is_letter(*name)) name = name_end(name + 1);
+    const char* list = skip(name, bounds);
     if (depth == deepest_nesting || *list != '(' || list_end(list, bounds) != value.end) {
         out += '$';
         return;
     }
-    out.append(value.begin, list);
+    out.append(value.begin, name);
     for (const char* p = list; *p != ')';) {
         out += *p;
         const char* begin = skip(p + 1, bounds);
