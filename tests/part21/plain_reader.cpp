@@ -126,7 +126,9 @@ std::string plain_form(const std::string& text) {
         } else if (std::isdigit(static_cast<unsigned char>(c)) || c == '-' || c == '+') {
             char* end;
             char number[40];
-            std::snprintf(number, sizeof number, "%.17g", std::strtod(text.c_str() + i, &end));
+            double value = std::strtod(text.c_str() + i, &end);
+            if (end == text.c_str() + i) value = 0;  // MinGW makes -0 of a mere sign
+            std::snprintf(number, sizeof number, "%.17g", value);
             out += number;
             i = std::max(i + 1, static_cast<std::size_t>(end - text.c_str()));
         } else if (std::isalpha(static_cast<unsigned char>(c))) {
