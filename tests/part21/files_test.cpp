@@ -376,6 +376,12 @@ TEST_F(Exchange, LinesCutAtAnyWidth) {
         EXPECT_FALSE(report.lossy);
         EXPECT_EQ(write(), expected);
     }
+
+    // What is damaged all the same costs no other record.
+    read(file("#1=CARTESIAN_PO\nINT('',(1.));\n#2=B_SPLINE_\nX;\n#3=DIRECTION('',(1.));\n#4=B_SPLINE_\nX;"));
+    auto written = write();
+    EXPECT_EQ(written.size(), 3u);
+    EXPECT_EQ(written[3], "DIRECTION('',(1.))");
 }
 
 // Lasting names and references into other files are kept as texts whose numbers follow the objects.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <new>
+#include <utility>
 
 using namespace p21;
 
@@ -378,10 +379,10 @@ bool VeldP21Reader::enter_joined(const char* begin, const char* end) {
     Bounds bounds(joined.text.data() + joined.text.size());
     m_messages.come_to(begin);
     std::swap(m_bounds, bounds);
-    m_next = joined.text.data();
+    const char* next = std::exchange(m_next, joined.text.data());
     bool sound = enter_record();
     std::swap(m_bounds, bounds);
-    m_next = end;
+    m_next = sound ? end : next;
     if (!sound) {
         m_joined.pop_back();
         return false;

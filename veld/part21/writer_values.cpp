@@ -34,7 +34,9 @@ void VeldP21Emitter::write_values(char* start, VeldObject* object, const Part& p
         noted ? VeldNotes::of(object).find(object, VeldNotes::length_slot(part.entity)) : nullptr;
     const Field *first = part.fields.data(), *end = first + part.fields.size();
     if (length)
-        while (end > first + length->number && veld_blank(object, *end[-1].field, start + end[-1].offset)) --end;
+        while (static_cast<std::uint64_t>(end - first) > length->number &&
+               veld_blank(object, *end[-1].field, start + end[-1].offset))
+            --end;
     char* out = m_output.room(room_for_usual);
     for (const Field* field = first; field != end; ++field) {
         if (field != first) *out++ = ',';
