@@ -199,9 +199,12 @@ void VeldP21Reader::leave_out_section(Span name) {
 // Lasting names of what the file holds, and what it refers to in others, stay beside the header as they are.
 bool VeldP21Reader::keep_section(Span name) {
     if (!is(name, "ANCHOR") && !is(name, "REFERENCE")) return false;
-    const char* p = skip(name.end);
-    while (p && !is(word_at(p = skip(p + 1)), "ENDSEC")) p = definition_end(p, m_bounds.end);
-    if (!p) return false;
+    const char* p = skip(name.end);  // at the semicolon
+    for (;; p = definition_end(p, m_bounds.end)) {
+        if (!p || p + 1 >= m_bounds.end) return false;
+        p = skip(p + 1);
+        if (is(word_at(p), "ENDSEC")) break;
+    }
     Span end = word_at(p);
     if (std::memchr(name.begin, '\0', static_cast<std::size_t>(end.end - name.begin))) return false;
     m_headers.push_back({name.begin, end.end});
