@@ -12,7 +12,7 @@ using namespace p21;
 
 namespace {
 
-constexpr char absent[] = "$", derived[] = "*";
+constexpr char absent[] = "$;", derived[] = "*;";  // the semicolon stops who scans them
 
 // Whether nothing is left of the value that was read up to p. The next record ends it too.
 bool is_after_value(const char* p) { return *p == ',' || *p == ')' || *p == ';' || begins_statement(p); }
