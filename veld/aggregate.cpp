@@ -183,10 +183,12 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
     return doubled < wanted ? wanted : doubled;
 }
 
-// Behind the last element stands where one was taken out or put in, for walks that are under way.
+// Behind the last element stands where one was taken out or put in, for walks that are under way. Those through simple
+// values are plain pointers, which must find nothing there but values.
 void VeldAggregate::note_change(unsigned index, unsigned element_size) noexcept {
     ++m_changes;
-    if (element_size == sizeof(void*) && m_count < m_capacity) static_cast<std::uintptr_t*>(m_data)[m_count] = index;
+    if (element_size == sizeof(void*) && m_count < m_capacity && classType()->kind() != VeldKind::values)
+        static_cast<std::uintptr_t*>(m_data)[m_count] = index;
 }
 
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
@@ -233,8 +235,9 @@ char VeldAggregate::size(unsigned count, int) {
         if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         forget_notes(count, m_count);
         moved();
-        std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, -1,
-                    std::size_t{m_count - count} * element_size);  // see note_change
+        if (type->kind() != VeldKind::values)  // see note_change
+            std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, -1,
+                        std::size_t{m_count - count} * element_size);
         m_changes = static_cast<std::uint8_t>(m_changes + m_count - count);
     }
     m_count = count;

@@ -348,6 +348,29 @@ TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {
     VELD.closeDesign(design);
 }
 
+// Not all are met, but none that never was there.
+TEST(Aggregates, OfValuesHoldOnlyValuesWhileTheyAreWalked) {
+    VeldDesign* design = VELD.newDesign("values");
+    auto* texts = new (design->dflt_section(), nullptr) ListOfString;
+    auto* numbers = new (design->dflt_section(), nullptr) ListOfDouble;
+    for (const char* text : {"a", "b", "c", "d", "e", "f"}) texts->add(text);
+    for (int i = 1; i <= 6; ++i) numbers->add(i);
+    for (char* text : *texts) {
+        ASSERT_EQ(std::strlen(text), 1u);
+        texts->removeValue(text);
+    }
+    for (double number : *numbers) {
+        EXPECT_GE(number, 1);
+        numbers->removeValue(number);
+    }
+    for (char* text : *texts) {
+        ASSERT_EQ(std::strlen(text), 1u);
+        texts->size(1, 0);
+    }
+    EXPECT_EQ(texts->size(), 1u);
+    VELD.closeDesign(design);
+}
+
 TEST(Aggregates, OfEnumerationValuesAnswerUnset) {
     ListOfshp_colour colours;
     EXPECT_EQ(colours.first(), shp_colour_unset);
