@@ -1,5 +1,6 @@
 #include <veld/store.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 // Positions of the elements by their values, in open addressing. Of equal ones the first is found first.
@@ -41,16 +42,13 @@ struct VeldAggregate::Thinned {
     unsigned capacity;
     unsigned end;  // places in use, with the gaps
     unsigned count;
-    unsigned taken;
     unsigned looked_through;  // for elements that read as null: there were none before this place
     Index* index;             // unless the aggregate has one itself
 
     static std::size_t size(unsigned capacity) {
-        return sizeof(Thinned) + (2 * std::size_t{capacity} + 1) * sizeof(unsigned);
+        return sizeof(Thinned) + (std::size_t{capacity} + 1) * sizeof(unsigned);
     }
     unsigned* sums() { return reinterpret_cast<unsigned*>(this + 1); }
-    // Of those taken out, the last one at the end.
-    unsigned* positions() { return sums() + capacity + 1; }
 
     unsigned count_before(unsigned place) {
         unsigned sum = 0;
@@ -69,12 +67,6 @@ struct VeldAggregate::Thinned {
         elements[place] = nullptr;
         for (++place; place <= end; place += lowest_bit(place)) --sums()[place];
         --count;
-        positions()[taken++] = i;
-    }
-    // Of the one without which there are so many; see note_change.
-    std::uintptr_t position_taken(unsigned count_after) {
-        unsigned later = count_after - count;
-        return later < taken ? positions()[taken - 1 - later] : ~std::uintptr_t{0};
     }
     void add(void* value) {
         elements[end++] = value;
@@ -82,7 +74,6 @@ struct VeldAggregate::Thinned {
         for (unsigned step = 1; step < lowest_bit(end); step *= 2) sum += sums()[end - step];
         sums()[end] = sum;
         ++count;
-        if (taken) --taken;
     }
 };
 
@@ -183,12 +174,22 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
     return doubled < wanted ? wanted : doubled;
 }
 
-// Behind the last element stands where one was taken out or put in, for walks that are under way. Those through simple
-// values are plain pointers, which must find nothing there but values.
-void VeldAggregate::note_change(unsigned index, unsigned element_size) noexcept {
+namespace {
+
+// Where the aggregates of this thread had elements taken out or put in lately, so that walks can follow.
+struct Change {
+    const VeldAggregate* aggregate;
+    unsigned place;
+    unsigned taken_out;  // from there on; none when one was put in
+};
+thread_local Change noted_changes[256];
+thread_local std::uint8_t next_change;
+
+}  // namespace
+
+void VeldAggregate::note_change(unsigned place, unsigned taken_out) noexcept {
     ++m_changes;
-    if (element_size == sizeof(void*) && m_count < m_capacity && classType()->kind() != VeldKind::values)
-        static_cast<std::uintptr_t*>(m_data)[m_count] = index;
+    noted_changes[next_change++] = {this, place, taken_out};
 }
 
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
@@ -203,7 +204,7 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
         if (is_noted()) VeldNotes::of(this).shift(this, place, place + size, place + element_size);
     }
     std::memset(place, 0, element_size);
-    if (++m_count != index + 1) note_change(index, element_size);
+    if (++m_count != index + 1) note_change(index, 0);
     filled();
     return true;
 }
@@ -218,7 +219,7 @@ void VeldAggregate::close_gap(unsigned index, unsigned element_size) noexcept {
         VeldNotes::of(this).forget(this, place);
         VeldNotes::of(this).shift(this, place + element_size, place + element_size + size, place);
     }
-    note_change(index, element_size);
+    note_change(index, 1);
     filled();
 }
 
@@ -235,10 +236,7 @@ char VeldAggregate::size(unsigned count, int) {
         if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         forget_notes(count, m_count);
         moved();
-        if (type->kind() != VeldKind::values)  // see note_change
-            std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, -1,
-                        std::size_t{m_count - count} * element_size);
-        m_changes = static_cast<std::uint8_t>(m_changes + m_count - count);
+        note_change(count, m_count - count);
     }
     m_count = count;
     filled();
@@ -375,7 +373,7 @@ void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     if (!is_thinned() && !thin()) return close_gap(i, sizeof(void*));
     if (is_noted()) VeldNotes::of(this).forget(this, thinned_slot(i));
     thinned().take_out(i);
-    ++m_changes;
+    note_change(i, 1);
     filled();
 }
 
@@ -464,7 +462,7 @@ bool VeldAggregate::thin() noexcept {
     if (m_count < worth_it) return false;
     void* place = extend(nullptr, 0, Thinned::size(m_capacity));
     if (!place) return false;
-    auto* thinned = new (place) Thinned{static_cast<void**>(m_data), m_capacity, m_count, m_count, 0, 0, nullptr};
+    auto* thinned = new (place) Thinned{static_cast<void**>(m_data), m_capacity, m_count, m_count, 0, nullptr};
     for (unsigned i = 1; i <= m_count; ++i) thinned->sums()[i] = lowest_bit(i);
     m_data = thinned;
     m_count = m_capacity = 0;
@@ -484,8 +482,6 @@ void VeldAggregate::move_together() noexcept {
         }
         elements[count++] = elements[i];
     }
-    for (unsigned i = count; i < count + thinned.taken; ++i)
-        elements[i] = reinterpret_cast<void*>(thinned.position_taken(i));
     m_data = elements;
     m_count = count;
     m_capacity = thinned.capacity;
@@ -495,30 +491,26 @@ void VeldAggregate::move_together() noexcept {
     moved();
 }
 
-VeldAggregate::Walk VeldAggregate::arrive(unsigned at, unsigned left) noexcept {
-    return {at, left, left ? *slot(at) : nullptr, count(), changes()};
-}
-
-VeldAggregate::Walk VeldAggregate::step_after_changes(Walk walk) noexcept {
-    unsigned count = this->count(), next = walk.at + 1, end = next + walk.left;
-    auto changes = static_cast<unsigned char>(this->changes() - walk.changes);
-    auto is_here = [&](unsigned i) { return i < count && *slot(i) == walk.here; };
-    if (!changes) {  // others were added at the end
-    } else if (count < walk.count && static_cast<unsigned char>(walk.count - count) == changes) {
-        for (unsigned i = walk.count; i-- > count;) {
-            std::uintptr_t gone = is_thinned() ? thinned().position_taken(i) : change_noted_at(i);
-            if (gone < next) --next;
-            if (gone < end) --end;
-        }
-    } else if (count == walk.count + changes && (is_here(walk.at) || is_here(walk.at + changes))) {
-        if (count == m_capacity || change_noted_at(count) <= walk.at + changes) {  // put in before it or behind it
-            next += changes;
-            end += changes;
-        }
-    } else {  // exchanged for others, which stand at the end
-        if (!is_here(walk.at)) --next;
-        end = end > changes ? end - changes : 0;
+VeldAggregate::Walk VeldAggregate::arrive_after_changes(Walk walk) const noexcept {
+    unsigned next = walk.at, end = next + walk.left;
+    unsigned to_find = static_cast<std::uint16_t>(changes() - walk.changes), back = 0;
+    while (to_find && back < std::size(noted_changes))
+        if (noted_changes[static_cast<std::uint8_t>(next_change - ++back)].aggregate == this) --to_find;
+    // Who changes more than is noted takes out this one and others behind it.
+    if (to_find) --next;
+    end -= std::min(end, to_find);
+    for (; back; --back) {
+        const Change& change = noted_changes[static_cast<std::uint8_t>(next_change - back)];
+        if (change.aggregate != this) continue;
+        auto follow = [&change](unsigned& place) {
+            if (place > change.place) place -= std::min(change.taken_out, place - change.place);
+        };
+        follow(next);
+        follow(end);
+        if (change.taken_out || change.place > next) continue;
+        ++next;
+        ++end;
     }
-    if (end > count) end = count;
-    return arrive(next, next < end ? end - next : 0);
+    end = std::min(end, count());
+    return {next, next < end ? end - next : 0, changes()};
 }

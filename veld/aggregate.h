@@ -81,30 +81,21 @@ protected:
     unsigned thinned_size() const noexcept;
     unsigned count() const noexcept { return m_count || !is_thinned() ? m_count : thinned_size(); }
     void** thinned_slot(unsigned i) noexcept;  // null past the end
+    void** slot(unsigned i) noexcept { return i < m_count ? static_cast<void**>(m_data) + i : thinned_slot(i); }
     void settle() noexcept {
         if (is_thinned()) move_together();
     }
 
-    unsigned char changes() const noexcept { return m_changes; }
-    // Where a walk through the objects stands. It may take out what it meets, and does not reach what is added.
+    // Where a walk through the elements stands. It may take out what it meets, and does not reach what is added.
     struct Walk {
         unsigned at = 0;
-        unsigned left = 0;  // elements to come, with the one it is at
-        void* here = nullptr;
-        // Of the aggregate, when the walk came here.
-        unsigned count = 0;
-        unsigned char changes = 0;
+        unsigned left = 0;          // elements to come, with the one it is at
+        std::uint16_t changes = 0;  // of the aggregate, when the walk came here
     };
-    Walk walk() noexcept {
-        if (!m_count) return arrive(0, count());
-        return {0, m_count, *static_cast<void**>(m_data), m_count, changes()};
-    }
+    Walk walk() const noexcept { return {0, count(), changes()}; }
     void step(Walk& walk) noexcept {
-        if (!--walk.left) return;
-        if (changes() == walk.changes && m_count == walk.count)
-            walk.here = static_cast<void**>(m_data)[++walk.at];
-        else
-            walk = step_after_changes(walk);
+        ++walk.at;
+        if (--walk.left && (changes() != walk.changes || walk.at >= m_count)) walk = arrive_after_changes(walk);
     }
 
     // Both get addresses of elements; what is the same must have the same hash.
@@ -133,11 +124,9 @@ private:
     Thinned& thinned() const noexcept { return *static_cast<Thinned*>(m_data); }
     bool thin() noexcept;
     void move_together() noexcept;
-    void** slot(unsigned i) noexcept { return is_thinned() ? thinned_slot(i) : static_cast<void**>(m_data) + i; }
-    void note_change(unsigned index, unsigned element_size) noexcept;
-    std::uintptr_t change_noted_at(unsigned count) const { return static_cast<std::uintptr_t*>(m_data)[count]; }
-    Walk arrive(unsigned at, unsigned left) noexcept;
-    Walk step_after_changes(Walk walk) noexcept;  // by value, so that it can stay in registers
+    std::uint16_t changes() const noexcept { return m_changes; }
+    void note_change(unsigned place, unsigned taken_out) noexcept;  // none: one was put in
+    Walk arrive_after_changes(Walk walk) const noexcept;            // by value, so that it can stay in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -145,10 +134,65 @@ private:
     const char* noted_text(unsigned i);
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
+    template <class T> friend class VeldValueIterator;
     friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
     friend class VeldNotes;
+};
+
+// Through numbers, texts or enumeration values, which may also be exchanged and sorted.
+template <class T> class VeldValueIterator {
+public:
+    using iterator_category = std::random_access_iterator_tag;
+    using value_type = T;
+    using difference_type = std::ptrdiff_t;
+    using pointer = T*;
+    using reference = T&;
+
+    VeldValueIterator() = default;
+    explicit VeldValueIterator(VeldAggregate* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) {}
+    T& operator*() const { return static_cast<T*>(m_aggregate->m_data)[m_walk.at]; }
+    T* operator->() const { return &**this; }
+    T& operator[](std::ptrdiff_t n) const { return *(*this + n); }
+
+    VeldValueIterator& operator++() {
+        m_aggregate->step(m_walk);
+        return *this;
+    }
+    VeldValueIterator& operator--() { return *this -= 1; }
+    VeldValueIterator operator++(int) {
+        VeldValueIterator before = *this;
+        ++*this;
+        return before;
+    }
+    VeldValueIterator operator--(int) {
+        VeldValueIterator before = *this;
+        --*this;
+        return before;
+    }
+    VeldValueIterator& operator+=(std::ptrdiff_t n) {
+        m_walk.at += static_cast<unsigned>(n);
+        m_walk.left -= static_cast<unsigned>(n);
+        return *this;
+    }
+    VeldValueIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
+    friend VeldValueIterator operator+(VeldValueIterator i, std::ptrdiff_t n) { return i += n; }
+    friend VeldValueIterator operator+(std::ptrdiff_t n, VeldValueIterator i) { return i += n; }
+    friend VeldValueIterator operator-(VeldValueIterator i, std::ptrdiff_t n) { return i -= n; }
+    friend std::ptrdiff_t operator-(const VeldValueIterator& a, const VeldValueIterator& b) {
+        return std::ptrdiff_t{b.m_walk.left} - std::ptrdiff_t{a.m_walk.left};
+    }
+    friend bool operator==(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b == 0; }
+    friend bool operator!=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b != 0; }
+    friend bool operator<(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b < 0; }
+    friend bool operator>(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b > 0; }
+    friend bool operator<=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b <= 0; }
+    friend bool operator>=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b >= 0; }
+
+private:
+    VeldAggregate* m_aggregate = nullptr;
+    VeldAggregate::Walk m_walk;
 };
 
 class VELD_API VeldList : public VeldAggregate {
@@ -245,8 +289,7 @@ public:
     X* first() { return _element(0); }
     X* last() { return _element(Base::count() - 1); }
     X* _element(unsigned i) {
-        X** place =
-            i < Base::m_count ? static_cast<X**>(Base::m_data) + i : reinterpret_cast<X**>(Base::thinned_slot(i));
+        auto** place = reinterpret_cast<X**>(Base::slot(i));
         if (!place) return nullptr;
         X*& slot = *place;
         if (veld_is_object(slot)) return slot;
@@ -265,12 +308,13 @@ public:
         using reference = X*;
 
         Iterator() = default;
-        explicit Iterator(VeldObjectsOf* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) {}
-        X* operator*() const {
-            return veld_is_object(m_walk.here) ? static_cast<X*>(m_walk.here) : m_aggregate->_element(m_walk.at);
+        explicit Iterator(VeldObjectsOf* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) { arrive(); }
+        X* operator*() const {  // still the same when it was taken out
+            return veld_is_object(m_here) ? static_cast<X*>(m_here) : m_aggregate->_element(m_walk.at);
         }
         Iterator& operator++() {
             m_aggregate->step(m_walk);
+            arrive();
             return *this;
         }
         Iterator operator++(int) {
@@ -282,8 +326,13 @@ public:
         friend bool operator!=(const Iterator& a, const Iterator& b) { return a.m_walk.left != b.m_walk.left; }
 
     private:
+        void arrive() {
+            if (m_walk.left) m_here = *m_aggregate->slot(m_walk.at);
+        }
+
         VeldObjectsOf* m_aggregate = nullptr;
         typename Base::Walk m_walk;
+        void* m_here = nullptr;
     };
     Iterator begin() { return Iterator(this); }
     Iterator end() { return {}; }
@@ -366,8 +415,9 @@ public:
     E last() { return _element(Base::m_count - 1); }
     E _element(unsigned i) { return i < Base::m_count ? _data()[i] : static_cast<E>(-1); }
     E* _data() { return static_cast<E*>(Base::m_data); }
-    E* begin() { return _data(); }
-    E* end() { return _data() + Base::m_count; }
+    using Iterator = VeldValueIterator<E>;
+    Iterator begin() { return Iterator(this); }
+    Iterator end() { return begin() + Base::m_count; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

@@ -113,12 +113,12 @@ private:
     friend class VeldNotes;
     friend class VeldAnnexes;
     friend class VeldP21Reader;
-    static constexpr std::uint64_t large_number = (std::uint64_t{1} << 48) - 1;  // too large for here: noted
+    static constexpr std::uint64_t large_number = (std::uint64_t{1} << 40) - 1;  // too large for here: noted
     std::uint64_t noted_number() const noexcept;
 
-    std::uint64_t m_number : 48;
+    std::uint64_t m_number : 40;
     std::uint64_t m_flags : 8;
-    std::uint64_t m_changes : 8;  // of an aggregate: how often elements changed their places, from 255 on from 0 again
+    std::uint64_t m_changes : 16;  // of an aggregate: how often elements changed their places, at last from 0 again
 };
 
 // Base of all entity classes.

@@ -49,8 +49,12 @@ public:
         if constexpr (is_set) Base::moved();
         return values();
     }
-    T* begin() { return _data(); }
-    T* end() { return _data() + Base::m_count; }
+    using Iterator = VeldValueIterator<T>;
+    Iterator begin() {
+        if constexpr (is_set) Base::moved();
+        return Iterator(this);
+    }
+    Iterator end() { return Iterator(this) + Base::m_count; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

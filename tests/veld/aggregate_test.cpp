@@ -184,6 +184,12 @@ TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
          8,
          8},
         {"in its place", {points.begin() + 1, points.end()}, [a](List& l, shp_point* p) { l.put(a, l.find(p)); }, 8, 8},
+        {"all others are taken out", std::vector<shp_point*>(1000, b),
+         [a](List& l, shp_point* p) {
+             if (l.size() == 1000) l.add(a);
+             while (l.contains(p)) l.removeValue(p);
+         },
+         1, 1},
         {"it is cut short", {points.begin(), points.end()}, [](List& l, shp_point*) { l.size(4, -1); }, 4, 4},
     };
     for (auto& test : cases) {
@@ -348,26 +354,48 @@ TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {
     VELD.closeDesign(design);
 }
 
-// Not all are met, but none that never was there.
-TEST(Aggregates, OfValuesHoldOnlyValuesWhileTheyAreWalked) {
+TEST(Aggregates, OfValuesCanBeChangedWhileTheyAreWalked) {
     VeldDesign* design = VELD.newDesign("values");
-    auto* texts = new (design->dflt_section(), nullptr) ListOfString;
-    auto* numbers = new (design->dflt_section(), nullptr) ListOfDouble;
-    for (const char* text : {"a", "b", "c", "d", "e", "f"}) texts->add(text);
-    for (int i = 1; i <= 6; ++i) numbers->add(i);
-    for (char* text : *texts) {
-        ASSERT_EQ(std::strlen(text), 1u);
-        texts->removeValue(text);
-    }
-    for (double number : *numbers) {
-        EXPECT_GE(number, 1);
-        numbers->removeValue(number);
-    }
-    for (char* text : *texts) {
-        ASSERT_EQ(std::strlen(text), 1u);
-        texts->size(1, 0);
-    }
-    EXPECT_EQ(texts->size(), 1u);
+    auto check = [design](auto* list, auto a, auto b) {
+        auto fill = [&] {
+            list->size(0, 0);
+            list->add(a)->add(a)->add(b)->add(a)->add(b)->add(b);
+        };
+        fill();
+        for (auto value : *list) list->removeValue(value);
+        EXPECT_EQ(list->size(), 0u);
+
+        fill();
+        unsigned visits = 0;
+        for (auto value : *list) {
+            list->removeValue(value);
+            list->add(a)->add(b);
+            ASSERT_LE(++visits, 6u);
+        }
+        EXPECT_EQ(visits, 6u);
+        EXPECT_EQ(list->size(), 12u);
+
+        fill();
+        for (auto value : *list) {
+            EXPECT_EQ(list->find(value), 0u);
+            list->size(0, 0);
+            list->add(a);
+        }
+        EXPECT_EQ(list->size(), 1u);
+    };
+    auto* section = design->dflt_section();
+    check(new (section, nullptr) ListOfString, "a", "b");
+    check(new (section, nullptr) ListOfDouble, 1., 2.);
+    check(new (section, nullptr) ListOfInteger, 1, 2);
+    check(new (section, nullptr) ListOfBoolean, veld_true, veld_false);
+    check(new (section, nullptr) ListOfshp_colour, shp_colour_red, shp_colour_green);
+
+    ListOfDouble numbers;
+    for (int i = 0; i < 1000; ++i) numbers.add(i * 7 % 1000);
+    std::sort(numbers.begin(), numbers.end());
+    for (double& number : numbers) number += 0.5;
+    EXPECT_EQ(numbers.find(730.5), 730u);
+    EXPECT_EQ(std::lower_bound(numbers.begin(), numbers.end(), 99.) - numbers.begin(), 99);
     VELD.closeDesign(design);
 }
 

@@ -219,7 +219,7 @@ TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
 TEST_F(Objects, NumbersCanBeOfAnySize) {
     auto* point = make<shp_point>();
     for (std::uint64_t number :
-         {std::uint64_t{1}, (std::uint64_t{1} << 48) - 2, (std::uint64_t{1} << 48) - 1, ~std::uint64_t{0}}) {
+         {std::uint64_t{1}, (std::uint64_t{1} << 40) - 2, (std::uint64_t{1} << 40) - 1, ~std::uint64_t{0}}) {
         point->p21_id(number);
         EXPECT_EQ(point->p21_id(), number);
         EXPECT_EQ(design->findObject(number), static_cast<VeldObject*>(point));
