@@ -3,6 +3,7 @@
 #include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <new>
 #include <string>
@@ -29,6 +30,27 @@ std::string formatted(const char* format, std::va_list arguments) {
     return text;
 }
 
+// What people read is one line, whatever it quotes: a name could write others into a log. Cuts off what has no room.
+template <std::size_t room> void one_line(const char* text, char (&line)[room]) {
+    std::snprintf(line, room, "%s", text);
+    auto replace = [](char*& c, std::size_t length, char by) {
+        std::memset(c, by, length);
+        c += length;
+    };
+    for (char* c = line; *c;) {
+        if (*c >= '\t' && *c <= '\r')
+            replace(c, 1, ' ');
+        else if ((*c > 0 && *c < ' ') || *c == 0x7F)
+            replace(c, 1, '?');
+        else if (*c == '\xC2' && (c[1] & 0xE0) == 0x80)  // other control characters, in UTF-8
+            replace(c, 2, '?');
+        else if (std::strncmp(c, "\xE2\x80\xA8", 3) == 0 || std::strncmp(c, "\xE2\x80\xA9", 3) == 0)
+            replace(c, 3, ' ');  // ends a line or paragraph
+        else
+            ++c;
+    }
+}
+
 VeldErrorEntry entries[] = {{veld_error_design_not_found, "There is no design \"%s\" in the workspace.", true}};
 
 }  // namespace
@@ -39,17 +61,20 @@ void veld_on_message(Handler installed) {
 
 // Takes no memory, for that may be what the message is about.
 void veld_send(const VeldMessage& message) {
+    char text[4000], file[4000];
+    one_line(message.text, text);
     try {
-        if (auto current = handler()) return (*current)(message);  // a copy: it may install another
-    } catch (const std::bad_alloc&) {                              // the handler's; at least it is said
+        if (auto current = handler())  // a copy: it may install another
+            return (*current)({message.severity, text, message.file, message.line, message.instance});
+    } catch (const std::bad_alloc&) {  // the handler's; at least it is said
     }
     static const char* const severities[] = {"note", "warning", "error"};
     char line[24] = "", instance[24] = "";
     if (message.line) std::snprintf(line, sizeof line, ":%" PRIu64, message.line);
     if (message.instance) std::snprintf(instance, sizeof instance, "#%" PRIu64 ": ", message.instance);
-    const char* file = message.file ? message.file : "";
+    one_line(message.file ? message.file : "", file);
     std::fprintf(stderr, "%s%s%s%s%s: %s\n", file, line, *file || *line ? ": " : "", instance,
-                 severities[static_cast<int>(message.severity)], message.text);
+                 severities[static_cast<int>(message.severity)], text);
 }
 
 void VeldErrorContext::error(const char* format, ...) {

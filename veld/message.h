@@ -10,8 +10,8 @@ enum class VeldSeverity : unsigned char { note, warning, error };
 
 struct VeldMessage {
     VeldSeverity severity;
-    const char* text;
-    const char* file;        // null when it concerns none
+    const char* text;        // reaches people as one line without control characters
+    const char* file;        // by the name that the program gave; null when it concerns none
     std::uint64_t line;      // 0 when unknown
     std::uint64_t instance;  // the record's instance number, 0 when it concerns none
 };

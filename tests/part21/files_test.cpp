@@ -541,6 +541,14 @@ TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
                                     "?   \xC3\xA4 error: all"),
               std::string::npos)
         << messages[0].text;
+
+    VELD.error("no %s", "such\nerror: thing\x1B[2J");
+    EXPECT_EQ(messages.back().text, "no such error: thing?[2J");
+    veld_on_message(nullptr);
+    testing::internal::CaptureStderr();
+    VeldP21Parser::read("none\nerror: all is lost\x7F.stp");
+    std::string printed = testing::internal::GetCapturedStderr();
+    EXPECT_NE(printed.find("none error: all is lost?.stp: "), std::string::npos) << printed;
 }
 
 TEST_F(Exchange, AnyBitMakesABooleanTrue) {

@@ -47,7 +47,7 @@ void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* p
     kind.severity = severity;
     char text[500];
     std::vsnprintf(text, sizeof text, format, arguments);
-    make_printable(text);  // a file could write lines of its own into a log
+    make_utf8(text);
     if (++kind.count <= shown)
         veld_send({severity, text, m_file, place ? line_of(place) : 0, instance});
     else

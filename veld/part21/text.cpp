@@ -170,16 +170,14 @@ bool is_utf8(Span text) {
     return true;
 }
 
-void make_printable(char* text) {
+void make_utf8(char* text) {
     const char* end = text + std::strlen(text);
     while (text != end) {
         const char* next = text;
-        char32_t character = next_character(next, end);
-        if (!character) ++next;
-        bool breaks = (character >= '\t' && character <= '\r') || character == 0x2028 || character == 0x2029;
-        bool prints = character >= ' ' && (character < 0x7F || character >= 0xA0) && !breaks;
-        for (; text != next; ++text)
-            if (!prints) *text = breaks ? ' ' : '?';
+        if (next_character(next, end))
+            text += next - text;
+        else
+            *text++ = '?';
     }
 }
 

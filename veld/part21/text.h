@@ -17,8 +17,7 @@ inline bool is_plain(Span raw) {
 
 bool is_utf8(Span text);
 
-// Replaces what is no text of one line: line breaks, other control characters, bytes that are no UTF-8.
-void make_printable(char* text);
+void make_utf8(char* text);  // by question marks for what is none
 
 // What stands between the quotes, decoded. False when no text in memory can hold it: a NUL, half of a character.
 bool decode_text(Span raw, std::string& text);
