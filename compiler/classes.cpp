@@ -59,7 +59,9 @@ void write_attribute(std::ostream& out, const Attribute& attribute) {
     else if (!type.is_number() && !is_text && !is_enumeration)
         get = "veld_reference(this, " + field + ')';
     std::string set = "veld_store(this, " + field + ", value)";
-    if (is_text)
+    if (type.is_aggregate())
+        set = "veld_store_aggregate(this, " + field + ", value)";
+    else if (is_text)
         set = "veld_update_prim(this, &" + field + ", value)";
     else if (type.is_number() && (attribute.optional || attribute.redeclared))
         set = "veld_store_optional(this, " + field + ", value)";

@@ -83,7 +83,7 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     settle();
-    if (m_capacity && !VeldDesignSection::of(this)) std::free(m_data);
+    if (m_capacity && !design_section()) std::free(m_data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -141,12 +141,12 @@ VeldDataPtr VeldAggregate::data() {
 }
 
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    VeldDesignSection* section = VeldDesignSection::of(this);
+    VeldDesignSection* section = design_section();
     return section ? section->store().extend(block, old_size, new_size) : std::realloc(block, new_size);
 }
 
 void VeldAggregate::release(void* block) noexcept {
-    if (VeldDesignSection* section = VeldDesignSection::of(this))
+    if (VeldDesignSection* section = design_section())
         section->store().release(block);
     else
         std::free(block);
@@ -278,13 +278,14 @@ char VeldAggregate::put_text(unsigned i, const char* text) {
 }
 
 void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
-    if (VeldDesignSection::of(this)) return;
+    if (design_section()) return;
     for (unsigned i = first; i < end; ++i) std::free(static_cast<char**>(m_data)[i]);
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
-void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
+void VeldAggregate::_insert(void* value, VeldTypePtr& type, unsigned index) {
+    if (type->aggregate_kind() != VeldAggregateKind::none) veld_share_aggregate(value);
     if (is_thinned() && index >= thinned().count && thinned().end < thinned().capacity) return thinned().add(value);
     settle();
     if (index > m_count) index = m_count;
@@ -299,6 +300,7 @@ void VeldAggregate::_insert(int value, unsigned index) {
 char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && find_equal(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
+    if (type->aggregate_kind() != VeldAggregateKind::none) veld_share_aggregate(value);
     static_cast<void**>(m_data)[index] = value;
     return 1;
 }

@@ -34,6 +34,10 @@ public:
         m_data = held;
     }
     const void* held_before() const noexcept { return m_data; }  // by the slot of a provisional one
+    bool is_owned() const noexcept { return m_flags & flag_owned; }
+    void owned(bool yes) noexcept {
+        m_flags = static_cast<std::uint8_t>(yes ? m_flags | flag_owned : m_flags & ~flag_owned);
+    }
 
     // Elements that are pointers.
     void _add(void* value, VeldTypePtr& type);

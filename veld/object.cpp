@@ -309,7 +309,15 @@ void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type) {
     void*& held = *static_cast<void**>(slot);
     VeldObject* made = type->creator()(owner->design_section(), nullptr, 0);
     owner->modified();
-    if (made) static_cast<VeldAggregate*>(made)->make_provisional(VeldRemnant::at(held) ? held : nullptr);
+    if (made) {
+        auto* aggregate = static_cast<VeldAggregate*>(made);
+        aggregate->make_provisional(VeldRemnant::at(held) ? held : nullptr);
+        aggregate->owned(!owner->design_section());
+    }
     held = made;
     return made;
+}
+
+void veld_share_aggregate(void* aggregate) noexcept {
+    if (veld_is_object(aggregate)) static_cast<VeldAggregate*>(aggregate)->owned(false);
 }

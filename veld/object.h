@@ -106,6 +106,7 @@ protected:
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
         flag_annexed = 16,     // its record takes several objects
         flag_thinned = 32,     // an aggregate with gaps
+        flag_owned = 64,       // an aggregate that a getter made and that goes with its object
     };
 
 private:
@@ -180,8 +181,8 @@ VELD_API void veld_update_prim(VeldObject* owner, double* slot, double value);
 VELD_API void veld_update_prim(VeldObject* owner, int* slot, int value);
 VELD_API void veld_update_prim(VeldObject* owner, char* slot, char value);
 
-// Gives back the texts of this part of an object outside all designs.
-VELD_API void veld_drop_texts(void* part, VeldTypePtr& type) noexcept;
+// Gives back what belongs to this part of an object outside all designs: texts, and aggregates that its getters made.
+VELD_API void veld_drop_values(void* part, VeldTypePtr& type) noexcept;
 
 // A reference holding this value has not been resolved yet.
 inline constexpr std::uintptr_t veld_unresolved = ~std::uintptr_t{0};
@@ -193,6 +194,8 @@ VELD_API void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type
 
 // An empty aggregate for an attribute that has none, made by the attribute's getter.
 VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type);
+// Another one refers to it now: it no longer goes with the object whose getter made it.
+VELD_API void veld_share_aggregate(void* aggregate) noexcept;
 
 // Remembers that the zero in the slot is a value and not its absence.
 VELD_API void veld_note_zero(VeldObject* owner, void* slot);
@@ -228,6 +231,11 @@ template <class Owner, class T> void veld_store(Owner* owner, T& slot, T value) 
     object->modified();
     slot = value;
     if (!std::is_pointer_v<T> && object->is_noted()) veld_forget_note(object, &slot);
+}
+
+template <class Owner, class T> void veld_store_aggregate(Owner* owner, T*& slot, T* value) {
+    veld_share_aggregate(value);
+    veld_store(owner, slot, value);
 }
 
 // For numbers, BOOLEANs and LOGICALs that can be absent: a zero is a value.

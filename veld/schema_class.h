@@ -140,7 +140,7 @@ VELD_API void veld_describe_enumeration(VeldTypePtr& type, const char* schema, c
 
 #define VELD_REGISTER_ENTITY_(X, name, schema, complete) \
     VELD_DEFINE_CONSTRUCTOR_(X)                          \
-    X::~X() { veld_drop_texts(this, veldtype_##X); }     \
+    X::~X() { veld_drop_values(this, veldtype_##X); }    \
     static void veld_init_##X(VeldTypePtr& type) {       \
         veld_describe_entity<X>(type, schema);           \
         complete;                                        \

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -196,10 +197,32 @@ void veld_refuse_class() {
     throw std::bad_alloc();
 }
 
+// Places of aggregates whose objects, outside all designs, are gone. Like all that was deleted they begin with a null.
+struct Vacant {
+    void* none;
+    Vacant* next;
+};
+static Vacant* vacant[8];
+
+static Vacant** vacant_of(std::size_t size) {
+    return size / sizeof(void*) < std::size(vacant) ? &vacant[size / sizeof(void*)] : nullptr;
+}
+
+static void give_back(VeldAggregate* aggregate) {
+    std::size_t size = aggregate->classType()->size();
+    aggregate->~VeldAggregate();
+    std::memset(static_cast<void*>(aggregate), 0, size);
+    if (Vacant** first = vacant_of(size)) *first = new (aggregate) Vacant{nullptr, *first};
+}
+
 void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
     VeldDesignSection::Store& store = section ? section->store() : VeldDesignSection::Store::of(nullptr);
     VeldType* of = type.operator->();
-    if (of->kind() != VeldKind::object) return store.allocate(size);
+    if (of->kind() != VeldKind::object) {
+        Vacant** first = section ? nullptr : vacant_of(size);
+        if (!first || !*first) return store.allocate(size);
+        return std::exchange(*first, (*first)->next);
+    }
     if (size != of->size()) {
         report_class();
         return nullptr;
@@ -301,7 +324,7 @@ VeldManager* VeldNotes::find_manager(VeldObject* owner, unsigned type) const {
 static bool holds_text(VeldKind kind) { return kind == VeldKind::text || kind == VeldKind::binary; }
 
 void veld_update_prim(VeldObject* owner, char** slot, const char* value) {
-    VeldDesignSection* section = VeldDesignSection::of(owner);
+    VeldDesignSection* section = owner->design_section();
     char *old = *slot, *copy = old;
     if (!value || !old || std::strcmp(old, value) != 0) {
         std::size_t length = value ? std::strlen(value) : 0;
@@ -316,11 +339,17 @@ void veld_update_prim(VeldObject* owner, char** slot, const char* value) {
     if (!section && copy != old) std::free(old);
 }
 
-void veld_drop_texts(void* part, VeldTypePtr& type) noexcept {
-    if (VeldDesignSection::of(part)) return;
-    for (const VeldVariable& variable : type->variables())
-        if (holds_text(variable.type->operator->()->kind()))
-            std::free(*reinterpret_cast<char**>(static_cast<char*>(part) + variable.offset));
+void veld_drop_values(void* part, VeldTypePtr& type) noexcept {
+    VeldDesignSection* section = VeldDesignSection::of(part);
+    if (section && section->design()) return;
+    for (const VeldVariable& variable : type->variables()) {
+        VeldType* of = variable.type->operator->();
+        void* slot = static_cast<char*>(part) + variable.offset;
+        if (holds_text(of->kind())) std::free(*static_cast<char**>(slot));
+        if (of->aggregate_kind() == VeldAggregateKind::none) continue;
+        auto* aggregate = *static_cast<VeldAggregate**>(slot);
+        if (veld_is_object(aggregate) && aggregate->is_owned()) give_back(aggregate);
+    }
 }
 
 namespace {

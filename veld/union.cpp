@@ -69,7 +69,7 @@ static VeldKind member_kind(VeldObject* select, unsigned member) {
 }
 
 void VeldUnion::drop_text() noexcept {
-    if (VeldDesignSection::of(this)) return;
+    if (design_section()) return;
     VeldKind held = member_kind(this, m_member);
     if (held == VeldKind::text || held == VeldKind::binary) std::free(m_value.text);
 }
@@ -103,6 +103,7 @@ static VeldMemberPath way_for(VeldTypePtr& select, VeldObject*& object) {
 }
 
 void* veld_value_for(VeldTypePtr& type, VeldObject* object, VeldDesignSection* section) {
+    if (object && object->classType()->aggregate_kind() != VeldAggregateKind::none) veld_share_aggregate(object);
     if (void* part = veld_cast(object, type)) return part;
     VeldMemberPath path = way_for(type, object);
     VeldUnion* innermost;
@@ -117,6 +118,8 @@ bool veld_fits(VeldTypePtr& type, VeldObject* object) {
 }
 
 void VeldUnion::put(unsigned member, void* value) {
+    if (classType()->variables()[member].type->operator->()->aggregate_kind() != VeldAggregateKind::none)
+        veld_share_aggregate(value);
     this->member(member);
     veld_store(this, m_value.pointer, value);
 }

@@ -7,7 +7,7 @@ class VELD_CLASS mek_cartesian_point : public virtual mek_point {
     VELD_ENTITY(MEKLIB_API, mek_cartesian_point, mek_point)
 public:
     ListOfDouble* coordinates() { return veld_aggregate(this, m_coordinates, veldtype_ListOfDouble); }
-    void coordinates(ListOfDouble* value) { veld_store(this, m_coordinates, value); }
+    void coordinates(ListOfDouble* value) { veld_store_aggregate(this, m_coordinates, value); }
 
 private:
     ListOfDouble* m_coordinates = nullptr;

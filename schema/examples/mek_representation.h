@@ -12,7 +12,7 @@ public:
     SetOfmek_representation_item* items() {
         return veld_aggregate(this, m_items, veldtype_SetOfmek_representation_item);
     }
-    void items(SetOfmek_representation_item* value) { veld_store(this, m_items, value); }
+    void items(SetOfmek_representation_item* value) { veld_store_aggregate(this, m_items, value); }
     mek_representation_context* context_of_items() { return veld_reference(this, m_context_of_items); }
     void context_of_items(mek_representation_context* value) { veld_store(this, m_context_of_items, value); }
 

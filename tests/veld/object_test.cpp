@@ -216,6 +216,24 @@ TEST_F(Objects, ResolveMarkedReferencesWhenAsked) {
     EXPECT_FALSE(set->is_noted()) << "nothing is awaited any more";
 }
 
+TEST_F(Objects, OutsideDesignsTakeTheirListsWithThem) {
+    auto heap_point = [] { return std::unique_ptr<shp_point>(new shp_point); };
+    auto a = heap_point(), b = heap_point(), c = heap_point();
+    ListOfDouble* list = a->coordinates()->add(1);
+    a.reset();
+    EXPECT_EQ(b->coordinates(), list) << "in its place";
+    EXPECT_EQ(b->coordinates()->size(), 0u);
+
+    b->coordinates()->add(2);
+    c->coordinates(b->coordinates());
+    b.reset();
+    EXPECT_EQ(c->coordinates()->get(0), 2) << "which has it now";
+
+    a = heap_point();
+    delete a->coordinates();
+    EXPECT_EQ(a->coordinates()->size(), 0u);
+}
+
 TEST_F(Objects, NumbersCanBeOfAnySize) {
     auto* point = make<shp_point>();
     for (std::uint64_t number :

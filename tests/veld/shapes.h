@@ -40,7 +40,7 @@ class shp_point : public virtual shp_item {
     VELD_ENTITY(, shp_point, shp_item)
 public:
     ListOfDouble* coordinates() { return veld_aggregate(this, m_coordinates, veldtype_ListOfDouble); }
-    void coordinates(ListOfDouble* value) { veld_store(this, m_coordinates, value); }
+    void coordinates(ListOfDouble* value) { veld_store_aggregate(this, m_coordinates, value); }
 
 private:
     ListOfDouble* m_coordinates = nullptr;
@@ -87,7 +87,7 @@ public:
     char* name() { return m_name; }
     void name(const char* value) { veld_update_prim(this, &m_name, value); }
     SetOfshp_item* items() { return veld_aggregate(this, m_items, veldtype_SetOfshp_item); }
-    void items(SetOfshp_item* value) { veld_store(this, m_items, value); }
+    void items(SetOfshp_item* value) { veld_store_aggregate(this, m_items, value); }
     int count() { return m_count; }
     void count(int value) { veld_store(this, m_count, value); }
 
