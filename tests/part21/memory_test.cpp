@@ -77,3 +77,17 @@ TEST_F(Exchange, MissingMemoryEndsInAMessage) {
         }
     }
 }
+
+TEST_F(Exchange, DeletingTakesNoMemory) {
+    read(
+        file("#1=(DIRECTION()LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.));\n#2=NO_SUCH('a',#1);\n"
+             "#3=CARTESIAN_POINT('',(0.,7));\n#4=EDGE_LOOP('',(#1,#2,#9));\n#1099511627776=DIRECTION('',$);"));
+    std::vector<VeldObject*> objects;
+    for (auto* item : veld_instances<VeldStructure>(design)) objects.push_back(item);
+    objects[0]->p21_id(3);
+    EXPECT_EQ(design->findObject(3), objects[0]);
+    Shortage shortage(0, all);
+    for (VeldObject* object : objects) veld_delete(object);
+    EXPECT_EQ(design->findObject(3), nullptr);
+    EXPECT_GE(granted, 0);
+}
