@@ -311,7 +311,8 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
     const struct {
         const char *record, *remains;  // null: nothing
     } cases[] = {
-        {"=DIRECTION(''(1.,2.));\n", nullptr},
+        {"=DIRECTION('' 1.,2.);\n", nullptr},
+        {"=DIRECTION(''(1.,2.));\n", "DIRECTION('',(1.,2.))"},
         {"=DIRECTION('a',(1.,2.)\n", "DIRECTION('a',(1.,2.))"},
         {"=DIRECTION('a,(1.,2.)\n", "DIRECTION($,$)"},
         {"=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.)\n", nullptr},

@@ -481,15 +481,21 @@ Target VeldP21Reader::make_text_record(Span text) {
     std::string remains;
     if (!sound) {
         if (breaks_in_token(text.begin, text.end)) return {};  // it may make sense without them
+        bool lossy = false;
         if (*text.begin == '(') {
             for (const Part& part : m_parts)
-                remains.append(part.keyword.begin, part.values).append(mended({part.values, part.end}, m_bounds));
+                remains.append(part.keyword.begin, part.values)
+                    .append(mended({part.values, part.end}, m_bounds, lossy));
             remains = '(' + remains + ')';
         } else {
-            remains = mended(text, m_bounds);
+            remains = mended(text, m_bounds, lossy);
         }
         if (remains[0] == '$') return {};
-        m_messages.loss(m_number, text.begin, "Values of this record can not be kept; '$' stands for them.");
+        if (lossy)
+            m_messages.loss(m_number, text.begin, "Values of this record can not be kept; '$' stands for them.");
+        else
+            m_messages.warning(m_number, text.begin,
+                               "This record lacks a value, a comma or a second apostrophe; it was mended.");
         text = {remains.data(), remains.data() + remains.size()};
     }
     unsigned id = class_of(VeldTextRecord::veld_type().operator->());

@@ -115,8 +115,8 @@ const char* VeldP21Reader::read_values(const char* p, const VeldType* entity, co
     bool more = *p != ')';
     while (more && read < count) {
         p = read_field(fields[first + read++], p);
-        more = *p == ',';
-        if (more) p = skip(p + 1);
+        more = *p == ',' || *p == '(';
+        if (*p == ',') p = skip(p + 1);
     }
     for (std::size_t i = read; i < count; ++i)
         if (!fields[first + i].untouched) keep_field(fields[first + i], absent, absent + 1);
@@ -164,15 +164,19 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
     return p;
 }
 
-// Reads the value at p and returns the comma or parenthesis after it.
+// Reads the value at p and returns the comma or parenthesis after it. An opening one begins a list whose comma is
+// missing.
 const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     m_field = &field;
+    auto is_read = [this](const char* next) {
+        return is_after_value(next) || (*next == '(' && !unexpected(next, "a comma"));
+    };
     char* slot = m_object + field.offset;
     const char* begin = p;
     if (*p == '$' || *p == '*') {
         char held = *p;
         p = skip(p + 1);
-        if (is_after_value(p)) {
+        if (is_read(p)) {
             if (held != field.untouched) keep_field(field, begin, begin + 1);
             return p;
         }
@@ -180,7 +184,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
                (!field.whole_number || std::fabs(*reinterpret_cast<double*>(slot)) <= largest_whole_number ||
                 unexpected(begin, "a whole number in range"))) {
         p = skip(p);
-        if (is_after_value(p)) {
+        if (is_read(p)) {
             if (field.can_be_absent && veld_is_zero(field.shape->kind, slot))
                 veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
             return p;
@@ -218,12 +222,15 @@ void VeldP21Reader::keep_field(const Field& field, const char* begin, const char
 p21::Span VeldP21Reader::kept(Span text) {
     if (!text.size()) return {absent, absent + 1};
     if (!is_well_formed(text)) {
-        m_messages.loss(m_number, text.begin, "%s can not be kept: \"%.*s\".", place(), printed(text.end - text.begin),
-                        text.begin);
-        std::string remains = mended(text, m_bounds);
+        bool lossy = false;
+        std::string remains = mended(text, m_bounds, lossy);
         std::size_t size = remains.size();
         remains += ';';
-        if (size == 1 || !is_well_formed({remains.data(), remains.data() + size})) return {absent, absent + 1};
+        bool sound = size > 1 && is_well_formed({remains.data(), remains.data() + size});
+        if (lossy || !sound)
+            m_messages.loss(m_number, text.begin, "%s can not be kept: \"%.*s\".", place(),
+                            printed(text.end - text.begin), text.begin);
+        if (!sound) return {absent, absent + 1};
         text.begin = made(m_store->text(remains.data(), size));
         text.end = text.begin + size;
     }

@@ -1,5 +1,7 @@
 #include <veld/part21/scan.h>
 
+#include <veld/part21/text.h>
+
 #include <algorithm>
 #include <iterator>
 
@@ -49,8 +51,9 @@ static const char* lone_quote_end(const char* p, const Bounds& bounds) {
     return bounds.lone_quote == bounds.end ? nullptr : bounds.lone_quote + 1;
 }
 
-// Past the first apostrophe that nobody doubled right before a closing quote; null when there is none in the record.
-static const char* undoubled_end(const char* p, const char* end) {
+// Past the first quote that ends a text although no comma follows: an apostrophe that nobody doubled stands right
+// before it, or a list right after it. Null when there is none in the record.
+static const char* unseen_end(const char* p, const char* end) {
     auto is_mark = [](char c) { return c == '\'' || c == ';' || is_break(c); };
     while ((p = std::find_if(p, end, is_mark)) != end) {
         if (*p++ != '\'') {
@@ -58,13 +61,15 @@ static const char* undoubled_end(const char* p, const char* end) {
         } else if (*p == '\'') {
             const char* next = std::find_if_not(++p, end, is_blank);
             if (*next == ',' || *next == ')') return p;
+        } else if (*p == '(') {
+            return p;
         }
     }
     return nullptr;
 }
 
 const char* careful_text_end(const char* p, const Bounds& bounds) {
-    const char* searched = p + 1;  // up to there is no apostrophe with a closing quote
+    const char* searched = p + 1;  // up to there is no such end as unseen_end looks for
     const char* seen = p;          // up to there no line begins a statement
     const char* passed = p;        // up to there blanks and comments were skipped
     for (++p; (p = lone_quote_end(p, bounds));) {
@@ -83,13 +88,13 @@ const char* careful_text_end(const char* p, const Bounds& bounds) {
         }
         if (p == bounds.opening) {
             // Here the next text begins, so an earlier quote closed this one.
-            if (const char* end = undoubled_end(searched, p - 1)) return end;
+            if (const char* end = unseen_end(searched, p - 1)) return end;
             searched = p;
         }
         if (next_statement(seen, p) != p) break;
         seen = p;
     }
-    return undoubled_end(searched, bounds.end);
+    return unseen_end(searched, bounds.end);
 }
 
 // The beginning of the record whose equals sign is at p, if it is not before `first`; null when it is none.
@@ -278,17 +283,26 @@ bool breaks_in_token(const char* p, const char* end) {
     return false;
 }
 
-static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std::string& out) {
+static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std::string& out, bool& lossy) {
     while (value.size() && is_blank(value.end[-1])) --value.end;
     if (value.size() && is_well_formed(value)) {
         out.append(value.begin, value.end);
         return;
     }
+    auto is_all = [&](const char* end) { return end && skip(end, bounds) >= value.end; };
+    const char* end = *value.begin == '\'' ? text_end(value.begin, bounds) : nullptr;
+    if (end && (depth || is_all(end))) {
+        out += '\'' + repaired_text({value.begin + 1, end - 1}) + '\'';
+        if (is_all(end)) return;
+        out += ',';  // nobody wrote it before this list
+        value.begin = skip(end, bounds);
+    }
     const char* name = value.begin;
     if (*name == '!' || is_letter(*name)) name = name_end(name + 1);
     const char* list = skip(name, bounds);
-    if (depth == deepest_nesting || *list != '(' || list_end(list, bounds) != value.end) {
+    if (depth == deepest_nesting || *list != '(' || !is_all(list_end(list, bounds))) {
         out += '$';
+        lossy |= value.size() != 0;
         return;
     }
     out.append(value.begin, name);
@@ -296,14 +310,14 @@ static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std:
         out += *p;
         const char* begin = skip(p + 1, bounds);
         p = value_end(p + 1, bounds);
-        put_mended({begin, p}, bounds, depth + 1, out);
+        put_mended({begin, p}, bounds, depth + 1, out, lossy);
     }
     out += ')';
 }
 
-std::string mended(Span value, const Bounds& bounds) {
+std::string mended(Span value, const Bounds& bounds, bool& lossy) {
     std::string out;
-    put_mended(value, bounds, 0, out);
+    put_mended(value, bounds, 0, out, lossy);
     return out;
 }
 

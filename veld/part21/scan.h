@@ -150,8 +150,9 @@ inline constexpr std::size_t deepest_nesting = 200;
 // Whether a value, or several with commas between them, can stand in a file as it is.
 bool is_well_formed(Span values);
 
-// The value with '$' in the place of what no file can hold; that may be all of it.
-std::string mended(Span value, const Bounds& bounds);
+// The value with all apostrophes doubled and '$' in the place of what no file can hold; that may be all of it. `lossy`
+// turns true when it stands for more than a missing value.
+std::string mended(Span value, const Bounds& bounds, bool& lossy);
 
 // Whether a line ends in the middle of a number or name, as some writers have it.
 bool breaks_in_token(const char* p, const char* end);
