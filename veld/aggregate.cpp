@@ -182,8 +182,8 @@ struct Change {
     unsigned place;
     unsigned taken_out;  // from there on; none when one was put in
 };
-thread_local Change noted_changes[256];
-thread_local std::uint8_t next_change;
+thread_local Change noted_changes[256] = {};  // a constant: else Windows guards each access
+thread_local std::uint8_t next_change = 0;
 
 }  // namespace
 
