@@ -160,6 +160,7 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     EXPECT_EQ(colour(face), (Rgb{-1, -1, -1}));
     auto* of_solid = paint(face, shapes_of(part("Pin"), Users(design)).front(), {}, {0, 1, 0});
     of_solid->putObject(solid, "item", 0);
+    of_solid->styles()->add(nullptr);  // one that the reader did not understand
     EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
     Look before;
     look_at(face, Users(design), before);
@@ -213,6 +214,16 @@ TEST_F(Tasks, ATolerancesDatumsAreInOrder) {
     of->relating_shape_aspect(whole);
     of->related_shape_aspect(veld_cast<mek_shape_aspect>(simple->toleranced_shape_aspect()));
     tolerance->putObject(whole, "toleranced_shape_aspect", 0);
+    auto* distance = veld_make<mek_dimensional_location>(design);  // which doesn't make one part of the other
+    distance->relating_shape_aspect(of->related_shape_aspect());
+    distance->related_shape_aspect(veld_make<mek_shape_aspect>(design));
+    auto* use = veld_make<mek_item_identified_representation_usage>(design);
+    use->putObject(distance->related_shape_aspect(), "definition", 0);
+    use->putObject(face_of("Plate"), "identified_item", 0);
+    // Elements that the reader did not understand.
+    tolerance->modifiers()->add(mek_geometric_tolerance_modifier_unset);
+    system->constituents()->add(nullptr);
+    common->add(nullptr);
 
     auto requirement = requirement_of(tolerance, Users(design));
     EXPECT_EQ(requirement.modifiers, std::vector<std::string>{"free_state"});
