@@ -32,7 +32,8 @@ protected:
     }
     std::vector<std::string> names() const {
         std::vector<std::string> found;
-        for (auto& entry : std::filesystem::directory_iterator(folder)) found.push_back(entry.path().filename().string());
+        for (auto& entry : std::filesystem::directory_iterator(folder))
+            found.push_back(entry.path().filename().string());
         std::sort(found.begin(), found.end());
         return found;
     }

@@ -115,7 +115,7 @@ const char* VeldP21Reader::read_values(const char* p, const VeldType* entity, co
     bool more = *p != ')';
     while (more && read < count) {
         p = read_field(fields[first + read++], p);
-        more = *p == ',' || *p == '(';
+        more = *p == ',' || opens_value(p);
         if (*p == ',') p = skip(p + 1);
     }
     for (std::size_t i = read; i < count; ++i)
@@ -164,12 +164,11 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
     return p;
 }
 
-// Reads the value at p and returns the comma or parenthesis after it. An opening one begins a list whose comma is
-// missing.
+// Reads the value at p and returns the comma or parenthesis after it, or the next value when there is none.
 const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     m_field = &field;
     auto is_read = [this](const char* next) {
-        return is_after_value(next) || (*next == '(' && !unexpected(next, "a comma"));
+        return is_after_value(next) || (opens_value(next) && !unexpected(next, "a comma"));
     };
     char* slot = m_object + field.offset;
     const char* begin = p;
@@ -207,7 +206,8 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     better += ';';
     Bounds bounds(better.data() + better.size());
     std::swap(m_bounds, bounds);
-    read_field(field, better.data());
+    const char* rest = read_field(field, better.data());
+    if (*rest != ';') m_messages.loss(m_number, begin, "%s: this was left out after the value: \"%s\".", place(), rest);
     std::swap(m_bounds, bounds);
     return p;
 }
@@ -736,7 +736,7 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
     // Inner aggregates put theirs behind those of the outer ones.
     std::size_t first = m_pointers.size();
     bool is_array = shape.type->aggregate_kind() == VeldAggregateKind::array;
-    for (;; p = skip(p + 1)) {
+    for (;; p = skip(p + (*p == ','))) {
         void* value = nullptr;
         const char* begin = p;
         bool sound = true;
@@ -749,7 +749,11 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             sound = read_value(element, p, &value);
         }
         if (sound) p = skip(p);
-        if (!sound || (!ends_element(p) && !unexpected(p, "a comma or parenthesis"))) {
+        if (sound && !ends_element(p)) {
+            sound = opens_value(p);
+            unexpected(p, sound ? "a comma" : "a comma or parenthesis");
+        }
+        if (!sound) {
             p = begin;
             if (*p == ')') break;  // only a comma too many
             Span text;
@@ -760,7 +764,7 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             value = remnant(text);
         }
         m_pointers.push_back(value);
-        if (*p != ',') break;
+        if (*p == ')') break;
     }
     fill(aggregate, m_pointers.data() + first, m_pointers.size() - first, sizeof(void*));
     m_pointers.resize(first);

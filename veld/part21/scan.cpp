@@ -52,18 +52,18 @@ static const char* lone_quote_end(const char* p, const Bounds& bounds) {
 }
 
 // Past the first quote that ends a text although no comma follows: an apostrophe that nobody doubled stands right
-// before it, or a list right after it. Null when there is none in the record.
+// before it, or another value after it. Null when there is none in the record.
 static const char* unseen_end(const char* p, const char* end) {
     auto is_mark = [](char c) { return c == '\'' || c == ';' || is_break(c); };
     while ((p = std::find_if(p, end, is_mark)) != end) {
         if (*p++ != '\'') {
             if (p != end && begins_statement(p)) return nullptr;
-        } else if (*p == '\'') {
-            const char* next = std::find_if_not(++p, end, is_blank);
-            if (*next == ',' || *next == ')') return p;
-        } else if (*p == '(') {
-            return p;
+            continue;
         }
+        bool doubled = *p == '\'';
+        if (doubled) ++p;
+        const char* next = std::find_if_not(p, end, is_blank);
+        if (doubled ? *next == ',' || *next == ')' : opens_value(next)) return p;
     }
     return nullptr;
 }
@@ -285,34 +285,41 @@ bool breaks_in_token(const char* p, const char* end) {
 
 static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std::string& out, bool& lossy) {
     while (value.size() && is_blank(value.end[-1])) --value.end;
-    if (value.size() && is_well_formed(value)) {
-        out.append(value.begin, value.end);
-        return;
+    while (value.size() && !is_well_formed(value)) {
+        const char* name = value.begin;
+        if (*name == '!' || is_letter(*name)) name = name_end(name + 1);
+        const char* list = skip(name, bounds);
+        bool is_text = *value.begin == '\'', is_list = *list == '(';
+        const char* end = is_text                   ? text_end(value.begin, bounds)
+                          : !is_list                ? token_end(value.begin, bounds.end)
+                          : depth < deepest_nesting ? list_end(list, bounds)
+                                                    : nullptr;
+        const char* next = end ? skip(end, bounds) : nullptr;
+        // In a list, another value may follow without a comma.
+        if (!end || (next < value.end && (!depth || !opens_value(next)))) {
+            out += '$';
+            lossy = true;
+            return;
+        }
+        if (is_text) {
+            out += '\'' + repaired_text({value.begin + 1, end - 1}) + '\'';
+        } else if (is_list) {
+            out.append(value.begin, name);
+            for (const char* p = list; *p != ')';) {
+                out += *p;
+                const char* begin = skip(p + 1, bounds);
+                p = value_end(p + 1, bounds);
+                put_mended({begin, p}, bounds, depth + 1, out, lossy);
+            }
+            out += ')';
+        } else {
+            out.append(value.begin, end);
+        }
+        if (next >= value.end) return;
+        out += ',';
+        value.begin = next;
     }
-    auto is_all = [&](const char* end) { return end && skip(end, bounds) >= value.end; };
-    const char* end = *value.begin == '\'' ? text_end(value.begin, bounds) : nullptr;
-    if (end && (depth || is_all(end))) {
-        out += '\'' + repaired_text({value.begin + 1, end - 1}) + '\'';
-        if (is_all(end)) return;
-        out += ',';  // nobody wrote it before this list
-        value.begin = skip(end, bounds);
-    }
-    const char* name = value.begin;
-    if (*name == '!' || is_letter(*name)) name = name_end(name + 1);
-    const char* list = skip(name, bounds);
-    if (depth == deepest_nesting || *list != '(' || !is_all(list_end(list, bounds))) {
-        out += '$';
-        lossy |= value.size() != 0;
-        return;
-    }
-    out.append(value.begin, name);
-    for (const char* p = list; *p != ')';) {
-        out += *p;
-        const char* begin = skip(p + 1, bounds);
-        p = value_end(p + 1, bounds);
-        put_mended({begin, p}, bounds, depth + 1, out, lossy);
-    }
-    out += ')';
+    value.size() ? out.append(value.begin, value.end) : out += '$';
 }
 
 std::string mended(Span value, const Bounds& bounds, bool& lossy) {

@@ -29,6 +29,8 @@ inline bool is_break(char c) { return c == '\n' || c == '\r' || c == '\0'; }  //
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 inline bool is_name(char c) { return is_letter(c) || is_digit(c); }
 inline bool is_exponent_mark(char c) { return (c | 0x21) == 'e'; }  // Fortran writes 'D'
+// Whether a value begins at p that can go on no other one: there, a comma is missing.
+inline bool opens_value(const char* p) { return *p == '(' || (*p == '#' && is_digit(p[1])); }
 inline char upper(char c) { return veld_upper(c); }
 inline int hex_digit(char c) {
     if (is_digit(c)) return c - '0';
