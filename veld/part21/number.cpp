@@ -138,6 +138,7 @@ bool read_integer(const char*& p, int& value) {
         p = first;
         double real;
         if (!read_real(p, real) || !(real >= INT_MIN && real <= INT_MAX) || real != std::floor(real)) return false;
+        if (real == 0 && negative) return false;  // no whole number has this sign
         value = static_cast<int>(real);
         return true;
     }
@@ -222,7 +223,6 @@ char* write_real(char* out, double value) {
 
 char* write_whole(char* out, double value) {
     if (value != std::floor(value)) return write_real(out, value);
-    if (value == 0) value = 0;  // not -0
     return std::to_chars(out, out + longest_whole_number, value, std::chars_format::fixed).ptr;
 }
 

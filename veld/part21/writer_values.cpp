@@ -168,7 +168,7 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
         void* held = field.shape->holds_pointer() ? *reinterpret_cast<void**>(slot) : nullptr;
         return m_kept.write(blank, veld_is_object(held) ? static_cast<VeldAggregate*>(held) : object, m_number);
     }
-    if (field.whole_number) return m_output.put('0');
+    if (field.whole_number) return write_whole_number(*reinterpret_cast<double*>(slot));
     write_value(*field.shape, slot);
 }
 
