@@ -103,6 +103,20 @@ TEST_F(Exchange, PartsOfRecordsKeepTheirNames) {
     EXPECT_EQ(written[3], "MECHANICAL_CONTEXT('',$,'')");
 }
 
+// The first one counts, also when the file is read again.
+TEST_F(Exchange, PartsThatARecordHasTwice) {
+    const std::string record =
+        "(LENGTH_UNIT()LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.)SI_UNIT(.MICRO.,.METRE.))";
+    read(file("#1=" + record + ";"));
+    EXPECT_EQ(write()[1], record);
+    VeldP21Writer::use_short_names = 1;
+    const std::string written = write()[1];
+    read(file("#1=" + written + ";"));
+    EXPECT_EQ(write()[1], written);
+    VeldP21Writer::use_short_names = 0;
+    EXPECT_EQ(object<mek_si_unit>(1)->prefix(), mek_si_prefix_milli);
+}
+
 TEST_F(Exchange, RecordsKeepTheNameThatTheyWereReadWith) {
     const char* const records[] = {
         "MACHINING_FEATURE('','','',$,$,.T.)",        "INSTANCED_FEATURE('','','',$,$,.T.)",

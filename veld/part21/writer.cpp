@@ -164,8 +164,16 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
     const Bounds bounds(others + std::strlen(others));
     for (const char* text = others; *text != ';';) {
         const char* after_name = name_end(text + 1);
-        const char* next = list_end(skip(after_name, bounds), bounds);
-        partials.push_back({upper_case({text, after_name}) + '(', nullptr, {text, next}});
+        const char* list = skip(after_name, bounds);
+        const char* next = list_end(list, bounds);
+        std::string keyword(text, after_name), place = upper_case(keyword) + '(';
+        // Of several parts for one entity a reader takes the first that has its values.
+        bool empty = *skip(list + 1, bounds) == ')';
+        const VeldType* entity = m_names.entity(keyword);
+        for (const Partial& partial : partials)
+            if (partial.part && partial.part->entity == entity && (!empty || partial.part->fields.empty()))
+                place = partial.opening;
+        partials.push_back({place, nullptr, {text, next}});
         text = next;
     }
     std::stable_sort(partials.begin(), partials.end(),
