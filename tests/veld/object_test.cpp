@@ -227,7 +227,9 @@ TEST_F(Objects, OutsideDesignsTakeTheirListsWithThem) {
     b->coordinates()->add(2);
     c->coordinates(b->coordinates());
     b.reset();
-    EXPECT_EQ(c->coordinates()->get(0), 2) << "which has it now";
+    EXPECT_EQ(c->coordinates()->get(0), 2) << "which nobody owns now";
+    delete c->coordinates();
+    EXPECT_EQ(c->coordinates()->size(), 0u);
 
     a = heap_point();
     delete a->coordinates();
