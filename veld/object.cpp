@@ -1,3 +1,5 @@
+#include <veld/part21/kept_text.h>
+#include <veld/part21/text_record.h>
 #include <veld/store.h>
 
 #include <atomic>
@@ -200,27 +202,48 @@ VeldObject* VeldObject::objectAt(unsigned index) { return object_in(this, slot_a
 const char* VeldObject::getString(const char* attribute) { return string_in(slot_of(this, attribute)); }
 const char* VeldObject::stringAt(unsigned index) { return string_in(slot_at(this, index)); }
 
-static void pass_on(const std::function<void(const char*, VeldObject*)>& f, const char* attribute, VeldObject* object) {
+using References = std::function<void(const char* attribute, VeldObject* object)>;
+
+// What the reader could make nothing of refers to objects too.
+static void pass_on_kept(const References& f, const char* attribute, VeldObject* owner, const char* text) {
+    if (std::strchr(text, '#'))
+        for (VeldObject* object : p21::references_in(text, owner)) f(attribute, object);
+}
+
+static void pass_on(const References& f, const char* attribute, VeldObject* object) {
     VeldKind kind = object ? object->classType()->kind() : VeldKind::none;
     if (kind == VeldKind::object) f(attribute, VeldAnnexes::owner_of(object));
     if (kind != VeldKind::select && kind != VeldKind::objects) return;
     for (unsigned i = 0, count = kind == VeldKind::select ? 1 : object->size(); i < count; ++i)
-        pass_on(f, attribute, object->objectAt(i));
+        if (VeldObject* held = object->objectAt(i))
+            pass_on(f, attribute, held);
+        else if (kind == VeldKind::objects)
+            if (auto* remnant = VeldRemnant::at(*object->slotAddress(nullptr, i).as<void*>()))
+                pass_on_kept(f, attribute, object, remnant->text);
 }
 
-void VeldObject::each_reference(const std::function<void(const char* attribute, VeldObject* object)>& f) {
+void VeldObject::each_reference(const References& f) {
     if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
     VeldObject* owner = VeldAnnexes::owner_of(this);
     VeldAnnexes::settle(owner);
     auto pass_on_all = [&](VeldObject* object) {
         for (const VeldField& field : object->classType()->fields())
             if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations &&
-                (object == owner || VeldAnnexes::holder_of(field.declared_by, owner) == object))
-                pass_on(f, field.name(), object_in(object, slot_of(object, &field)));
+                (object == owner || VeldAnnexes::holder_of(field.declared_by, owner) == object)) {
+                Slot slot = slot_of(object, &field);
+                if (const char* text = veld_blank(object, field, slot.address))
+                    pass_on_kept(f, field.name(), object, text);
+                else
+                    pass_on(f, field.name(), object_in(object, slot));
+            }
+        if (object->is_noted())
+            for (const char* text : VeldNotes::of(object).texts(object)) pass_on_kept(f, "", object, text);
     };
     pass_on_all(owner);
     if (auto* annexes = VeldAnnexes::annexes_of(owner))
         for (auto& annex : *annexes) pass_on_all(annex.object);
+    if (owner->classType().raw() == VeldTextRecord::veld_type().raw())
+        pass_on_kept(f, "", owner, static_cast<VeldTextRecord*>(owner->_address())->record);
 }
 
 bool VeldObject::has_value(const char* attribute) {

@@ -87,7 +87,7 @@ public:
     const char* getString(const char* attribute);
     const char* stringAt(unsigned index);  // at the same places
     // Calls f with each entity object that this one refers to, also in aggregates and selects, and the attribute's
-    // name.
+    // name; also with what the reader could not understand refers to, without a name where there is no attribute.
     void each_reference(const std::function<void(const char* attribute, VeldObject* object)>& f);
 
     bool has_value(const char* attribute);

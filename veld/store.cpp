@@ -276,6 +276,13 @@ void VeldNotes::forget(VeldObject* owner, const void* slot) {
         owner->m_flags &= static_cast<std::uint8_t>(~VeldObject::flag_noted);
 }
 
+std::vector<const char*> VeldNotes::texts(const VeldObject* owner) const {
+    std::vector<const char*> texts;
+    for (auto note = m_notes.lower_bound({owner, nullptr}); note != m_notes.end() && note->first.first == owner; ++note)
+        if (note->second.text) texts.push_back(note->second.text);
+    return texts;
+}
+
 void VeldNotes::resolve(VeldObject* owner) {
     std::vector<void*> slots;
     for (auto note = m_notes.lower_bound({owner, nullptr}); note != m_notes.end() && note->first.first == owner; ++note)

@@ -77,6 +77,8 @@ public:
     void put(VeldObject* owner, const void* slot, Note note);
     void forget(VeldObject* owner, const void* slot);
     void forget_all(VeldObject* owner);
+    // The texts among them.
+    std::vector<const char*> texts(const VeldObject* owner) const;
     // Those of the owner's marked slots whose objects are there meanwhile get them.
     void resolve(VeldObject* owner);
     // The slots from begin to end moved.

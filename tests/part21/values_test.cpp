@@ -453,6 +453,33 @@ TEST_F(Exchange, PartsWithoutAPlaceShareWhatTheyInherit) {
     EXPECT_EQ(references, 1u);
 }
 
+// An open shell stands where a closed one belongs, a point among the shells, and so on.
+TEST_F(Exchange, WhatIsNotUnderstoodRefersToObjectsToo) {
+    read(file(R"(#1=BREP_WITH_VOIDS(#9,#2,(#3,$,#404));
+#2=OPEN_SHELL('',());
+#3=CARTESIAN_POINT('#9',(0.));
+#4=NO_SUCH_ENTITY('#9',(#2,#3));
+#5=(NAMED_UNIT(#3)NO_SUCH_UNIT(#2)MASS_UNIT());
+#6=LINE('',$,$,#2);
+#9=OPEN_SHELL('',());)"));
+    auto references = [this](std::uint64_t number) {
+        std::string found;
+        design->findObject(number)->each_reference([&found](const char* attribute, VeldObject* to) {
+            found += attribute + ('#' + std::to_string(to->p21_id())) + ' ';
+        });
+        return found;
+    };
+    object<mek_brep_with_voids>(1)->voids();
+    EXPECT_EQ(references(1), "outer#2 voids#3 #9 ");
+    EXPECT_EQ(references(4), "#2 #3 ");
+    EXPECT_EQ(references(5), "dimensions#3 #2 ");
+    EXPECT_EQ(references(6), "#2 ");
+    veld_delete(design->findObject(2));
+    EXPECT_EQ(references(1), "voids#3 #9 ");
+    object<mek_brep_with_voids>(1)->name("");
+    EXPECT_EQ(references(1), "voids#3 ");
+}
+
 TEST_F(Exchange, ASelectHoldsTheNearestMember) {
     read(file(R"(#1=CSG_SOLID('',#2);
 #2=BOOLEAN_RESULT('',.UNION.,#3,#4);

@@ -15,6 +15,17 @@ static VeldObject* meant(VeldDesign* source, std::uint64_t number) {
     return found != known.end() && found->number == number ? found->object : nullptr;
 }
 
+std::vector<VeldObject*> references_in(const char* text, VeldObject* owner) {
+    std::vector<VeldObject*> found;
+    const char* end = text + std::strlen(text);
+    for (const char* p = text; (p = next_reference(p, end)) != end;) {
+        std::uint64_t number;
+        VeldObject* object = read_number(++p, number) ? meant(owner->design(), number) : nullptr;
+        if (veld_is_object(object)) found.push_back(object);
+    }
+    return found;
+}
+
 bool KeptTexts::is_gone(const char* text, VeldObject* owner) {
     std::uint64_t number;
     if (*text++ != '#' || !read_number(text, number) || *text) return false;

@@ -7,6 +7,9 @@
 
 namespace p21 {
 
+// The objects that the owner's text meant when it was read, without those that were deleted.
+std::vector<VeldObject*> references_in(const char* text, VeldObject* owner);
+
 // Writes them again. Their references follow the objects that they meant when they were read.
 class KeptTexts {
 public:
