@@ -368,6 +368,10 @@ TEST_F(Exchange, CombinationsWithoutAClass) {
     EXPECT_EQ(write()[1], record);
     EXPECT_FALSE(report.lossy);
 
+    // The class is that of the part which only tells what the object is.
+    read(file("#1=(GEOMETRIC_TOLERANCE('','',$,$)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE(())ROUNDNESS_TOLERANCE());"));
+    EXPECT_STREQ(design->findObject(1)->classType()->name(), "roundness_tolerance");
+
     // Nor is every part there that should be.
     read(file("#1=(CIRCLE(1.)CONIC($)CURVE()GEOMETRIC_REPRESENTATION_ITEM());"));
     ASSERT_EQ(messages.size(), 1u);

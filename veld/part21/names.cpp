@@ -95,17 +95,20 @@ VeldType* Names::class_for(const std::vector<VeldType*>& entities) {
 
 VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
     VeldType* best = nullptr;
-    std::tuple<std::size_t, std::size_t> best_score;  // entities of the priority list, and of the record, that it holds
+    // Entities that it holds: of the priority list, of the record, and of those that have no attributes, as they are
+    // only there to tell what the object is.
+    std::tuple<std::size_t, std::size_t, std::size_t> best_score;
     auto consider = [&](VeldType* type, const std::vector<VeldType*>& priority) {
-        std::size_t held = 0, prior = 0;
+        std::size_t held = 0, prior = 0, telling = 0;
         for (const VeldType* entity : entities_of(type)) {
             // Nor may it hold what the record is not.
             auto is_one = [entity](const VeldType* other) { return other->is_a(entity); };
             if (std::none_of(entities.begin(), entities.end(), is_one)) return;
             held += std::find(entities.begin(), entities.end(), entity) != entities.end();
             prior += std::find(priority.begin(), priority.end(), entity) != priority.end();
+            telling += entity->variables().empty();
         }
-        std::tuple score(prior, held);
+        std::tuple score(prior, held, telling);
         if (!best || score > best_score) {
             best = type;
             best_score = score;
