@@ -263,7 +263,9 @@ void VeldP21Reader::find_records() {
         Span word = word_at(p);
         if (is(word, "END-ISO-10303-21")) {
             m_next = past(word);
-            return look_at_the_end();
+            if (!goes_on()) return;
+            in_data = false;
+            continue;
         }
         if (is(word, "ENDSEC")) {
             m_next = past(word);
@@ -301,13 +303,18 @@ void VeldP21Reader::look_at_the_rest(const char* rest, bool in_data) {
         m_messages.warning(0, m_bounds.end - 1, "The file ends without END-ISO-10303-21.");
 }
 
-// Many files have some text after their last line; only what was meant to be read is worth a word.
-void VeldP21Reader::look_at_the_end() {
-    if (m_next >= m_bounds.end) return;
-    Span word = word_at(skip(m_next));
-    if (!is(word, "SIGNATURE") && !is(word, "ISO-10303-21")) return;
-    m_messages.loss(0, word.begin, "What follows the end of the file was left out: %.*s.",
-                    static_cast<int>(word.size()), word.begin);
+// Many files have some text after their last line; only what was meant to be read is worth a word. Records are read.
+bool VeldP21Reader::goes_on() {
+    if (m_next >= m_bounds.end) return false;
+    const char* p = skip(m_next);
+    Span word = word_at(p);
+    if (is(word, "SIGNATURE") || is(word, "ISO-10303-21")) {
+        m_messages.loss(0, p, "What follows the end of the file was left out: %.*s.", static_cast<int>(word.size()), p);
+        return false;
+    }
+    if (!begins_statement(p)) return false;
+    m_messages.warning(0, p, "The file goes on after END-ISO-10303-21.");
+    return true;
 }
 
 // The end of the text without the blanks and comments there.
@@ -491,11 +498,7 @@ Target VeldP21Reader::make_text_record(Span text) {
             remains = mended(text, m_bounds, lossy);
         }
         if (remains[0] == '$') return {};
-        if (lossy)
-            m_messages.loss(m_number, text.begin, "Values of this record can not be kept; '$' stands for them.");
-        else
-            m_messages.warning(m_number, text.begin,
-                               "This record lacks a value, a comma or a second apostrophe; it was mended.");
+        tell_mended(text, lossy);
         text = {remains.data(), remains.data() + remains.size()};
     }
     unsigned id = class_of(VeldTextRecord::veld_type().operator->());
@@ -509,6 +512,14 @@ Target VeldP21Reader::make_text_record(Span text) {
         m_messages.warning(m_number, text.begin, "The schema has no entity %.*s; the record is kept as text.",
                            static_cast<int>(std::min<std::ptrdiff_t>(end - text.begin, 80)), text.begin);
     return Target(record, id);
+}
+
+void VeldP21Reader::tell_mended(Span record, bool lossy) {
+    if (lossy)
+        m_messages.loss(m_number, record.begin, "Values of this record can not be kept; '$' stands for them.");
+    else
+        m_messages.warning(m_number, record.begin,
+                           "This record lacks a value, a comma or a second apostrophe; it was mended.");
 }
 
 VeldTextRecord* VeldP21Reader::text_record(Span text) {

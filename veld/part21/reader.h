@@ -78,13 +78,14 @@ private:
     bool choose_schemas();
     void find_records();
     void look_at_the_rest(const char* rest, bool in_data);
-    void look_at_the_end();
+    bool goes_on();
     void find_record();
     bool enter_record();
     bool enter_joined(const char* begin, const char* end);
     Target make_object(std::uint64_t number, const char* text, const char* end);
     Target make_combined(const char* text);
     Target make_text_record(Span text);
+    void tell_mended(Span record, bool lossy);
     VeldTextRecord* text_record(Span text);
     bool part_at(const char* p, Part& part);
     bool find_parts(const char* text);

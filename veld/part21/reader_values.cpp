@@ -53,9 +53,16 @@ void VeldP21Reader::read_headers() {
             read_values(skip(keyword.end), m_class->type, m_class->fields, 0, m_class->fields.size());
         } else {
             bool is_section = *skip(keyword.end) == ';';
+            std::string remains;
             if (!is_section && !is_well_formed(header)) {
-                m_messages.loss(0, header.begin, "This record of the header is malformed and was left out.");
-                continue;
+                bool lossy = false;
+                remains = mended(header, m_bounds, lossy);
+                if (remains[0] == '$') {
+                    m_messages.loss(0, header.begin, "This record of the header is malformed and was left out.");
+                    continue;
+                }
+                tell_mended(header, lossy);
+                header = {remains.data(), remains.data() + remains.size()};
             }
             note_references(header);
             m_design->state().add_header(text_record(header));
