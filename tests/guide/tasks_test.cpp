@@ -173,6 +173,10 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     named->name("cyan");
     EXPECT_EQ(rgb(named), (Rgb{0, 1, 1}));
 
+    auto* circle = veld_make<mek_oriented_closed_shell>(design);
+    circle->closed_shell_element(circle);
+    EXPECT_EQ(colour(circle), (Rgb{-1, -1, -1}));
+
     veld_make<mek_invisibility>(design)->invisible_items()->addObject(before.layer);
     Look after;
     look_at(face, Users(design), after);
@@ -246,6 +250,9 @@ TEST_F(Tasks, APlanIsInOrder) {
     entry->relating_method(plan);
     entry->related_method(inner);
     entry->sequence_position(2);
+    auto* circle = veld_make<mek_machining_process_sequence_relationship>(design);
+    circle->relating_method(inner);
+    circle->related_method(plan);
 
     auto* hole = veld_make<mek_instanced_feature>(design);
     auto* process = veld_make<mek_machining_feature_process>(design);
