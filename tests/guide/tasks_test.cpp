@@ -85,6 +85,16 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     EXPECT_EQ(requirement.faces.size(), 1u);
 }
 
+TEST_F(Tasks, AComponentGoesWithItsUsages) {
+    read_sample_with_styles();
+    for (auto* usage : veld_instances<mek_next_assembly_usage_occurrence>(design))
+        if (veld_cast<mek_product_definition>(usage->related_product_definition()) == part("Pin")) veld_delete(usage);
+    keep_only(part("Pinned plate"));
+    EXPECT_EQ(count<mek_product>(), 2u);
+    EXPECT_EQ(count<mek_manifold_solid_brep>(), 1u);
+    EXPECT_EQ(count<mek_cylindricity_tolerance>(), 0u);
+}
+
 TEST_F(Tasks, PartsBecomeAnAssembly) {
     design = VeldP21Parser::read(SAMPLE);
     ASSERT_TRUE(design);
