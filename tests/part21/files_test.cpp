@@ -290,8 +290,8 @@ TEST_F(Exchange, OddFilesAreRead) {
         // Sections and records that have no place.
         {header + "ENDSEC;\nOTHER;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section OTHER", true},
         {header + "ENDSEC;\nDATA('S',('X'));\n" + records + end, 5, "name and schemas", true},
-        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\nEND-ISO-10303-21;\n#2=CARTESIAN_POINT('',(1.));\n" + end, 8,
-         "goes on", false},
+        {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\nEND-ISO-10303-21;;\n#2=CARTESIAN_POINT('',(1.));\n" + end,
+         8, "goes on", false},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;", 0, nullptr, false},
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "has no end", true},

@@ -29,8 +29,7 @@ const char* skip_blanks(const char* p, const Bounds& bounds) {
     }
 }
 
-// The next statement that begins a line or follows a semicolon; the end when there is none.
-static const char* next_statement(const char* p, const char* end) {
+const char* next_statement(const char* p, const char* end) {
     auto can_precede = [](char c) { return is_break(c) || c == ';'; };
     while ((p = std::find_if(p, end, can_precede)) != end && ++p != end)
         if (begins_statement(p)) return p;

@@ -135,6 +135,9 @@ bool is(Span word, const char* what);
 // Whether a record begins at p, or a section, or one ends, as far as one sees at once.
 bool begins_statement(const char* p);
 
+// The next one after p that begins a line or follows a semicolon; the end when there is none.
+const char* next_statement(const char* p, const char* end);
+
 // Past the semicolon that ends the statement at p. Where one is missing, be it for a quote too many, what begins the
 // next statement ends it.
 const char* statement_end(const char* p, const Bounds& bounds);
