@@ -168,7 +168,7 @@ std::string veld_time_stamp() {
 }
 
 VeldObject* VeldDesign::header(const char* name) {
-    auto is = [name](const char* other) { return veld_strcasecmp(name, other) == 0; };
+    auto is = [name](const char* other) { return name && veld_strcasecmp(name, other) == 0; };
     for (VeldObject* record : m_state->headers)
         if (veld_is_object(record) && is(record->classType()->name())) return record;
     VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");

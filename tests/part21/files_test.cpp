@@ -61,6 +61,7 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     EXPECT_NE(written[0].find("FILE_DESCRIPTION(('made by hand'),'2;1');FILE_NAME('new','2"), std::string::npos);
     EXPECT_NE(written[0].find("+00:00',(''),(''),'veld','CAM 1.0','');"), std::string::npos);
     EXPECT_EQ(design->header("file_population"), nullptr);
+    EXPECT_EQ(design->header(nullptr), nullptr);
 }
 
 TEST_F(Exchange, NamesFollowTheProtocol) {
