@@ -182,14 +182,16 @@ struct Change {
     unsigned place;
     unsigned taken_out;  // from there on; none when one was put in
 };
-thread_local Change noted_changes[256] = {};  // a constant: else Windows guards each access
-thread_local std::uint8_t next_change = 0;
+thread_local struct {
+    Change changes[256];
+    std::uint8_t next;
+} noted = {};  // a constant: else Windows guards each access
 
 }  // namespace
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out) noexcept {
     ++m_changes;
-    noted_changes[next_change++] = {this, place, taken_out};
+    noted.changes[noted.next++] = {this, place, taken_out};
 }
 
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
@@ -284,8 +286,7 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
-void VeldAggregate::_insert(void* value, VeldTypePtr& type, unsigned index) {
-    if (type->aggregate_kind() != VeldAggregateKind::none) veld_share_aggregate(value);
+void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
     if (is_thinned() && index >= thinned().count && thinned().end < thinned().capacity) return thinned().add(value);
     settle();
     if (index > m_count) index = m_count;
@@ -300,7 +301,6 @@ void VeldAggregate::_insert(int value, unsigned index) {
 char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && find_equal(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
-    if (type->aggregate_kind() != VeldAggregateKind::none) veld_share_aggregate(value);
     static_cast<void**>(m_data)[index] = value;
     return 1;
 }
@@ -496,13 +496,13 @@ void VeldAggregate::move_together() noexcept {
 VeldAggregate::Walk VeldAggregate::arrive_after_changes(Walk walk) const noexcept {
     unsigned next = walk.at, end = next + walk.left;
     unsigned to_find = static_cast<std::uint16_t>(changes() - walk.changes), back = 0;
-    while (to_find && back < std::size(noted_changes))
-        if (noted_changes[static_cast<std::uint8_t>(next_change - ++back)].aggregate == this) --to_find;
+    while (to_find && back < std::size(noted.changes))
+        if (noted.changes[static_cast<std::uint8_t>(noted.next - ++back)].aggregate == this) --to_find;
     // Who changes more than is noted takes out this one and others behind it.
     if (to_find) --next;
     end -= std::min(end, to_find);
     for (; back; --back) {
-        const Change& change = noted_changes[static_cast<std::uint8_t>(next_change - back)];
+        const Change& change = noted.changes[static_cast<std::uint8_t>(noted.next - back)];
         if (change.aggregate != this) continue;
         auto follow = [&change](unsigned& place) {
             if (place > change.place) place -= std::min(change.taken_out, place - change.place);

@@ -34,10 +34,6 @@ public:
         m_data = held;
     }
     const void* held_before() const noexcept { return m_data; }  // by the slot of a provisional one
-    bool is_owned() const noexcept { return m_flags & flag_owned; }
-    void owned(bool yes) noexcept {
-        m_flags = static_cast<std::uint8_t>(yes ? m_flags | flag_owned : m_flags & ~flag_owned);
-    }
 
     // Elements that are pointers.
     void _add(void* value, VeldTypePtr& type);
@@ -280,7 +276,7 @@ public:
     explicit VeldObjectsOf(unsigned capacity = 0) noexcept : Base(capacity) {}
 
     Self* put(X* value, unsigned index) {
-        Base::_put(value, X::veld_type(), index);
+        Base::_put(shared(value), X::veld_type(), index);
         return self();
     }
     unsigned find(X* value) { return Base::_find(value, X::veld_type()); }
@@ -349,6 +345,10 @@ public:
 
 protected:
     Self* self() { return static_cast<Self*>(this); }
+    static X* shared(X* value) {
+        if constexpr (std::is_base_of_v<VeldAggregate, X> || std::is_same_v<VeldObject, X>) veld_share_aggregate(value);
+        return value;
+    }
 };
 
 template <class Self, class X> class VeldBagOf : public VeldObjectsOf<Self, X, VeldPtrBag> {
@@ -356,11 +356,11 @@ public:
     using veld_base = VeldBagOf;
     using VeldObjectsOf<Self, X, VeldPtrBag>::VeldObjectsOf;
     Self* add(X* value) {
-        this->_add(value, X::veld_type());
+        this->_add(this->shared(value), X::veld_type());
         return this->self();
     }
     Self* addIfAbsent(X* value) {
-        this->_addIfAbsent(value, X::veld_type());
+        this->_addIfAbsent(this->shared(value), X::veld_type());
         return this->self();
     }
 };
@@ -370,15 +370,15 @@ public:
     using veld_base = VeldListOf;
     using VeldObjectsOf<Self, X, VeldPtrList>::VeldObjectsOf;
     Self* add(X* value) {
-        this->_add(value, X::veld_type());
+        this->_add(this->shared(value), X::veld_type());
         return this->self();
     }
     Self* addIfAbsent(X* value) {
-        this->_addIfAbsent(value, X::veld_type());
+        this->_addIfAbsent(this->shared(value), X::veld_type());
         return this->self();
     }
     Self* insert(X* value, unsigned index) {
-        this->_insert(value, X::veld_type(), index);
+        this->_insert(this->shared(value), X::veld_type(), index);
         return this->self();
     }
 };
@@ -388,7 +388,7 @@ public:
     using veld_base = VeldSetOf;
     using VeldObjectsOf<Self, X, VeldPtrSet>::VeldObjectsOf;
     Self* add(X* value) {
-        this->_addIfAbsent(value, X::veld_type());
+        this->_addIfAbsent(this->shared(value), X::veld_type());
         return this->self();
     }
 };

@@ -120,6 +120,7 @@ VeldObject* VeldDesign::pnewInstance(VeldDomain* domain, unsigned capacity) {
 
 void VeldDesign::addName(const char* name, VeldObject* object) {
     if (!name) return;
+    veld_share_aggregate(object);
     m_state->names[name] = object;
     if (auto* domain = veld_cast<VeldDomain>(object)) m_state->domains[veld_lower(name)] = domain;
 }

@@ -330,17 +330,19 @@ void* veld_access_object(VeldObject* owner, void* slot) {
 
 void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type) {
     void*& held = *static_cast<void**>(slot);
-    VeldObject* made = type->creator()(owner->design_section(), nullptr, 0);
+    VeldDesignSection* section = owner->design_section();
+    VeldObject* made = type->creator()(section, nullptr, 0);
     owner->modified();
     if (made) {
         auto* aggregate = static_cast<VeldAggregate*>(made);
         aggregate->make_provisional(VeldRemnant::at(held) ? held : nullptr);
-        aggregate->owned(!owner->design_section());
+        aggregate->owned(!section);
     }
     held = made;
     return made;
 }
 
-void veld_share_aggregate(void* aggregate) noexcept {
-    if (veld_is_object(aggregate)) static_cast<VeldAggregate*>(aggregate)->owned(false);
+void veld_share_aggregate(void* object) noexcept {
+    auto* shared = static_cast<VeldObject*>(object);
+    if (veld_is_object(object) && shared->is_owned()) shared->owned(false);
 }

@@ -57,6 +57,10 @@ public:
     bool is_modified() const noexcept { return m_flags & flag_modified; }
     bool is_noted() const noexcept { return m_flags & flag_noted; }
     bool is_annexed() const noexcept { return m_flags & flag_annexed; }
+    bool is_owned() const noexcept { return m_flags & flag_owned; }
+    void owned(bool yes) noexcept {
+        m_flags = static_cast<std::uint8_t>(yes ? m_flags | flag_owned : m_flags & ~flag_owned);
+    }
 
     VeldDesignSection* design_section();  // null for objects outside any design
     VeldDesign* design();
@@ -194,8 +198,8 @@ VELD_API void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type
 
 // An empty aggregate for an attribute that has none, made by the attribute's getter.
 VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type);
-// Another one refers to it now: it no longer goes with the object whose getter made it.
-VELD_API void veld_share_aggregate(void* aggregate) noexcept;
+// Something else refers to it now: an aggregate no longer goes with the object whose getter made it.
+VELD_API void veld_share_aggregate(void* object) noexcept;
 
 // Remembers that the zero in the slot is a value and not its absence.
 VELD_API void veld_note_zero(VeldObject* owner, void* slot);

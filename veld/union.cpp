@@ -103,7 +103,7 @@ static VeldMemberPath way_for(VeldTypePtr& select, VeldObject*& object) {
 }
 
 void* veld_value_for(VeldTypePtr& type, VeldObject* object, VeldDesignSection* section) {
-    if (object && object->classType()->aggregate_kind() != VeldAggregateKind::none) veld_share_aggregate(object);
+    veld_share_aggregate(object);
     if (void* part = veld_cast(object, type)) return part;
     VeldMemberPath path = way_for(type, object);
     VeldUnion* innermost;

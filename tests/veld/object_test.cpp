@@ -227,8 +227,17 @@ TEST_F(Objects, OutsideDesignsTakeTheirListsWithThem) {
     b->coordinates()->add(2);
     c->coordinates(b->coordinates());
     b.reset();
-    EXPECT_EQ(c->coordinates()->get(0), 2) << "which nobody owns now";
-    delete c->coordinates();
+    a = heap_point();
+    b = heap_point();
+    ListOfVeldObject others;
+    others.add(a->coordinates()->add(3));
+    design->addName("named", b->coordinates()->add(4));
+    a.reset();
+    b.reset();
+    for (VeldObject* kept : {c->getObject("coordinates"), others.first(), design->findObject("named")}) {
+        EXPECT_EQ(kept->size(), 1u) << "which nobody owns now";
+        delete kept;
+    }
     EXPECT_EQ(c->coordinates()->size(), 0u);
 
     a = heap_point();
