@@ -493,12 +493,12 @@ void VeldAggregate::move_together() noexcept {
     moved();
 }
 
-VeldAggregate::Walk VeldAggregate::arrive_after_changes(Walk walk) const noexcept {
+VeldAggregate::Walk VeldAggregate::arrive_after_changes(Walk walk, const void* before) noexcept {
     unsigned next = walk.at, end = next + walk.left;
     unsigned to_find = static_cast<std::uint16_t>(changes() - walk.changes), back = 0;
     while (to_find && back < std::size(noted.changes))
         if (noted.changes[static_cast<std::uint8_t>(noted.next - ++back)].aggregate == this) --to_find;
-    // Who changes more than is noted takes out this one and others behind it.
+    // Where more has changed than is noted, this one was taken out and others behind it,
     if (to_find) --next;
     end -= std::min(end, to_find);
     for (; back; --back) {
@@ -512,6 +512,20 @@ VeldAggregate::Walk VeldAggregate::arrive_after_changes(Walk walk) const noexcep
         if (change.taken_out || change.place > next) continue;
         ++next;
         ++end;
+    }
+    // unless it still stands near its place.
+    bool is_known = before && reinterpret_cast<std::uintptr_t>(before) != veld_unresolved;
+    for (unsigned away = 0; to_find && is_known && away <= to_find; ++away) {
+        auto is_at = [&](unsigned i) { return i < count() && *slot(i) == before; };
+        if (is_at(next + away)) {
+            next += away + 1;
+            end += 2 * away;  // so many were put in
+        } else if (is_at(next - away)) {
+            next -= away - 1;
+        } else {
+            continue;
+        }
+        break;
     }
     end = std::min(end, count());
     return {next, next < end ? end - next : 0, changes()};

@@ -93,9 +93,9 @@ protected:
         std::uint16_t changes = 0;  // of the aggregate, when the walk came here
     };
     Walk walk() const noexcept { return {0, count(), changes()}; }
-    void step(Walk& walk) noexcept {
+    void step(Walk& walk, const void* before = nullptr) noexcept {  // the object it was at
         ++walk.at;
-        if (--walk.left && (changes() != walk.changes || walk.at >= m_count)) walk = arrive_after_changes(walk);
+        if (--walk.left && (changes() != walk.changes || walk.at >= m_count)) walk = arrive_after_changes(walk, before);
     }
 
     // Both get addresses of elements; what is the same must have the same hash.
@@ -125,8 +125,8 @@ private:
     bool thin() noexcept;
     void move_together() noexcept;
     std::uint16_t changes() const noexcept { return m_changes; }
-    void note_change(unsigned place, unsigned taken_out) noexcept;  // none: one was put in
-    Walk arrive_after_changes(Walk walk) const noexcept;            // by value, so that it can stay in registers
+    void note_change(unsigned place, unsigned taken_out) noexcept;      // none: one was put in
+    Walk arrive_after_changes(Walk walk, const void* before) noexcept;  // by value, so that it can stay in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -313,7 +313,7 @@ public:
             return veld_is_object(m_here) ? static_cast<X*>(m_here) : m_aggregate->_element(m_walk.at);
         }
         Iterator& operator++() {
-            m_aggregate->step(m_walk);
+            m_aggregate->step(m_walk, m_here);
             arrive();
             return *this;
         }

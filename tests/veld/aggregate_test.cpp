@@ -137,6 +137,10 @@ TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
     auto* a = points[0];
     auto* b = points[1];
     using List = ListOfshp_point;
+    auto change_others = [a] {
+        List others;
+        for (int i = 0; i < 1000; ++i) others.insert(a, 0);
+    };
     const struct {
         const char* what;
         std::vector<shp_point*> elements;
@@ -190,6 +194,22 @@ TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
              while (l.contains(p)) l.removeValue(p);
          },
          1, 1},
+        {"many elsewhere, and one behind it",
+         {points.begin(), points.end()},
+         [&](List& l, shp_point* p) {
+             l.removeValue(l.get(l.find(p) + 1));
+             change_others();
+         },
+         5,
+         5},
+        {"many elsewhere, and one is put before it",
+         {points.begin(), points.end()},
+         [&](List& l, shp_point* p) {
+             l.insert(b, l.find(p));
+             change_others();
+         },
+         9,
+         18},
         {"it is cut short", {points.begin(), points.end()}, [](List& l, shp_point*) { l.size(4, -1); }, 4, 4},
     };
     for (auto& test : cases) {
