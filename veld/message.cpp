@@ -33,6 +33,8 @@ std::string formatted(const char* format, std::va_list arguments) {
 // What people read is one line, whatever it quotes: a name could write others into a log. Cuts off what has no room.
 template <std::size_t room> void one_line(const char* text, char (&line)[room]) {
     std::snprintf(line, room, "%s", text);
+    for (std::size_t end = std::strlen(line); end && (text[end] & 0xC0) == 0x80;)
+        line[--end] = '\0';  // whole characters
     auto replace = [](char*& c, std::size_t length, char by) {
         std::memset(c, by, length);
         c += length;

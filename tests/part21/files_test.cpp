@@ -563,6 +563,10 @@ TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
 
     VELD.error("no %s", "such\nerror: thing\x1B[2J");
     EXPECT_EQ(messages.back().text, "no such error: thing?[2J");
+    std::string umlauts;
+    for (int i = 0; i < 5000; ++i) umlauts += "\xC3\xA4";
+    VELD.error("%s", umlauts.c_str());
+    EXPECT_EQ(messages.back().text.size() % 2, 0u) << "is cut between characters";
     veld_on_message(nullptr);
     testing::internal::CaptureStderr();
     VeldP21Parser::read("none\nerror: all is lost\x7F.stp");
