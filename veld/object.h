@@ -25,7 +25,7 @@ private:
 };
 
 // Storage for an object of the type in the section, or null when there is none to be had. Without a section the
-// storage is process-wide and never given back.
+// storage is process-wide, and only aggregates that go with their objects make room for others.
 VELD_API void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain* domain, VeldTypePtr& type) noexcept;
 
 class VELD_API VeldObject {
