@@ -349,6 +349,13 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
             EXPECT_EQ(written[count], remains);
         }
     }
+    // Nor are many values without commas in one list.
+    for (const char* begin : {"NO_SUCH((", "PERSON('1',$,$,(", "CLOSED_SHELL('',("}) {
+        std::string list = begin;
+        for (int i = 0; i < count; ++i) list += *begin == 'C' ? "#2 " : "'a'(1)";
+        read(file("#1=" + list + "));\n#2=FACE('',());"));
+        EXPECT_EQ(write()[2], "FACE('',())");
+    }
 }
 
 // Of a large file, what was read makes room for objects while the rest is still being read.

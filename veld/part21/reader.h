@@ -143,6 +143,7 @@ private:
     void note_references(Span text);
     void find_kept_references();
     bool unexpected(const char* p, const char* expected);
+    bool lacks_comma(const char* p);
     const char* place();
 
     const char* skip(const char* p) const { return p21::skip(p, m_bounds); }

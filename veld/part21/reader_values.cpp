@@ -174,9 +174,7 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
 // Reads the value at p and returns the comma or parenthesis after it, or the next value when there is none.
 const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     m_field = &field;
-    auto is_read = [this](const char* next) {
-        return is_after_value(next) || (opens_value(next) && !unexpected(next, "a comma"));
-    };
+    auto is_read = [this](const char* next) { return is_after_value(next) || lacks_comma(next); };
     char* slot = m_object + field.offset;
     const char* begin = p;
     if (*p == '$' || *p == '*') {
@@ -756,11 +754,7 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             sound = read_value(element, p, &value);
         }
         if (sound) p = skip(p);
-        if (sound && !ends_element(p)) {
-            sound = opens_value(p);
-            unexpected(p, sound ? "a comma" : "a comma or parenthesis");
-        }
-        if (!sound) {
+        if (!sound || (!ends_element(p) && !lacks_comma(p) && !unexpected(p, "a comma or parenthesis"))) {
             p = begin;
             if (*p == ')') break;  // only a comma too many
             Span text;
@@ -810,6 +804,12 @@ bool VeldP21Reader::unexpected(const char* p, const char* expected) {
     const char* end = value_end(p, m_bounds);
     m_messages.warning(m_number, p, "%s: expected %s, found \"%.*s\".", place(), expected, printed(end - p), p);
     return false;
+}
+
+// Whether another value begins at p, before which there should be a comma.
+bool VeldP21Reader::lacks_comma(const char* p) {
+    if (opens_value(p)) m_messages.warning(m_number, p, "%s: there is no comma after a value.", place());
+    return opens_value(p);
 }
 
 // "oriented_edge.orientation"

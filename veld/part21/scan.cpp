@@ -71,6 +71,8 @@ const char* careful_text_end(const char* p, const Bounds& bounds) {
     const char* searched = p + 1;  // up to there is no such end as unseen_end looks for
     const char* seen = p;          // up to there no line begins a statement
     const char* passed = p;        // up to there blanks and comments were skipped
+    const char* first = p;
+    bool in_vain = p > bounds.no_end && p < bounds.no_end_before;
     for (++p; (p = lone_quote_end(p, bounds));) {
         if (p != bounds.opening) {
             const char* next = std::find_if_not(p, bounds.end, is_break);
@@ -90,8 +92,12 @@ const char* careful_text_end(const char* p, const Bounds& bounds) {
             if (const char* end = unseen_end(searched, p - 1)) return end;
             searched = p;
         }
-        if (next_statement(seen, p) != p) break;
+        if (in_vain || next_statement(seen, p) != p) break;
         seen = p;
+    }
+    if (!in_vain) {
+        bounds.no_end = first;
+        bounds.no_end_before = next_statement(seen, bounds.end);
     }
     return unseen_end(searched, bounds.end);
 }
@@ -284,41 +290,47 @@ bool breaks_in_token(const char* p, const char* end) {
 
 static void put_mended(Span value, const Bounds& bounds, std::size_t depth, std::string& out, bool& lossy) {
     while (value.size() && is_blank(value.end[-1])) --value.end;
-    while (value.size() && !is_well_formed(value)) {
-        const char* name = value.begin;
+    if (!value.size()) {
+        out += '$';
+        return;
+    }
+    if (is_well_formed(value)) {
+        out.append(value.begin, value.end);
+        return;
+    }
+    // In a list, other values may follow without a comma.
+    for (const char* p = value.begin;; out += ',') {
+        const char* name = p;
         if (*name == '!' || is_letter(*name)) name = name_end(name + 1);
         const char* list = skip(name, bounds);
-        bool is_text = *value.begin == '\'', is_list = *list == '(';
-        const char* end = is_text                   ? text_end(value.begin, bounds)
-                          : !is_list                ? token_end(value.begin, bounds.end)
+        bool is_text = *p == '\'', is_list = *list == '(';
+        const char* end = is_text                   ? text_end(p, bounds)
+                          : !is_list                ? token_end(p, bounds.end)
                           : depth < deepest_nesting ? list_end(list, bounds)
                                                     : nullptr;
         const char* next = end ? skip(end, bounds) : nullptr;
-        // In a list, another value may follow without a comma.
         if (!end || (next < value.end && (!depth || !opens_value(next)))) {
             out += '$';
             lossy = true;
             return;
         }
         if (is_text) {
-            out += '\'' + repaired_text({value.begin + 1, end - 1}) + '\'';
+            out += '\'' + repaired_text({p + 1, end - 1}) + '\'';
         } else if (is_list) {
-            out.append(value.begin, name);
-            for (const char* p = list; *p != ')';) {
-                out += *p;
-                const char* begin = skip(p + 1, bounds);
-                p = value_end(p + 1, bounds);
-                put_mended({begin, p}, bounds, depth + 1, out, lossy);
+            out.append(p, name);
+            while (*list != ')') {
+                out += *list;
+                const char* begin = skip(list + 1, bounds);
+                list = value_end(list + 1, bounds);
+                put_mended({begin, list}, bounds, depth + 1, out, lossy);
             }
             out += ')';
         } else {
-            out.append(value.begin, end);
+            out.append(p, end);
         }
         if (next >= value.end) return;
-        out += ',';
-        value.begin = next;
+        p = next;
     }
-    value.size() ? out.append(value.begin, value.end) : out += '$';
 }
 
 std::string mended(Span value, const Bounds& bounds, bool& lossy) {

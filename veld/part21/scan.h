@@ -45,6 +45,8 @@ struct Bounds {
     mutable const char* unclosed = file_end;  // the first comment that nothing closes
     // Between these, the search for the end of a text met none but doubled quotes.
     mutable const char *no_quote = end, *lone_quote = end;
+    // And between these, where a record goes on, no quote that a comma, parenthesis or semicolon follows.
+    mutable const char *no_end = end, *no_end_before = end;
     mutable const char* opening = nullptr;  // past the last quote that was found in a text but seems to open another
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
