@@ -341,8 +341,3 @@ void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type) {
     held = made;
     return made;
 }
-
-void veld_share_aggregate(void* object) noexcept {
-    auto* shared = static_cast<VeldObject*>(object);
-    if (veld_is_object(object) && shared->is_owned()) shared->owned(false);
-}

@@ -198,8 +198,6 @@ VELD_API void veld_defer_object(VeldObject* owner, void* slot, VeldTypePtr& type
 
 // An empty aggregate for an attribute that has none, made by the attribute's getter.
 VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& type);
-// Something else refers to it now: an aggregate no longer goes with the object whose getter made it.
-VELD_API void veld_share_aggregate(void* object) noexcept;
 
 // Remembers that the zero in the slot is a value and not its absence.
 VELD_API void veld_note_zero(VeldObject* owner, void* slot);
@@ -213,6 +211,12 @@ inline bool veld_is_object(const void* address) {
     const void* first;
     std::memcpy(&first, address, sizeof first);
     return first != nullptr;
+}
+
+// Something else refers to it now: an aggregate no longer goes with the object whose getter made it.
+inline void veld_share_aggregate(void* object) noexcept {
+    auto* shared = static_cast<VeldObject*>(object);
+    if (veld_is_object(object) && shared->is_owned()) shared->owned(false);
 }
 
 // The accessors of generated classes are made of these.
