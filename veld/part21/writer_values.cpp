@@ -349,7 +349,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
     }
     if (!single) m_output.put(')');
     if (gone)
-        m_messages.warning(m_number, nullptr, "%s.%s: %u elements without an object were left out.",
+        m_messages.warning(m_number, nullptr, "%s.%s: elements without an object were left out: %u.",
                            m_plan->type->name(), m_field->name(), gone);
     if (nests) leave();
 }
