@@ -103,7 +103,7 @@ Slot slot_of(VeldObject* object, const VeldField* field) {
 }
 
 Slot slot_of(VeldObject* object, const char* name) {
-    return slot_of(object, name ? object->classType()->field(name) : nullptr);
+    return slot_of(object, object->classType()->field(name));
 }
 
 Slot slot_at(VeldObject* object, unsigned index) {
@@ -131,7 +131,7 @@ bool is_text(const VeldType* type) {
 // False when the type is no enumeration that has this item. A null name stands for no item.
 bool find_item(const VeldType* type, const char* name, int& item) {
     if (!type || type->kind() != VeldKind::enumeration) return false;
-    unsigned found = name ? type->find_variable(name) : VeldType::absent;
+    unsigned found = type->find_variable(name);
     item = static_cast<int>(found);
     return !name || found != VeldType::absent;
 }

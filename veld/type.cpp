@@ -32,6 +32,7 @@ VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldObject* prototype,
 VeldTypePtr::VeldTypePtr(const char* name, unsigned size, VeldTypeInit init, VeldConversion)
     : m_type(new VeldType(this, name, size)) {
     m_type->m_init = init;
+    m_type->m_address = veld_object_part<VeldObject>;  // lists can hold objects as mere VeldObjects
 }
 
 VeldType::VeldType(VeldTypePtr* pointer, const char* name, unsigned size)
@@ -160,6 +161,7 @@ const std::vector<VeldField>& VeldType::fields() const {
 }
 
 const VeldField* VeldType::field(const char* name) const {
+    if (!name) return nullptr;
     const char* point = std::strchr(name, '.');
     std::string entity(name, point ? static_cast<std::size_t>(point - name) : 0);
     const char* attribute = point ? point + 1 : name;
@@ -183,7 +185,7 @@ VeldAttribute* VeldType::attribute(unsigned i) {
 }
 
 unsigned VeldType::find_variable(const char* name) const {
-    for (unsigned i = 0; i < m_variables.size(); ++i)
+    for (unsigned i = 0; name && i < m_variables.size(); ++i)
         if (veld_strcasecmp(m_variables[i].name, name) == 0) return i;
     return absent;
 }

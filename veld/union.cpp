@@ -85,7 +85,7 @@ void VeldUnion::member(unsigned member) noexcept {
 }
 
 char VeldUnion::putAttribute(const char* name) {
-    unsigned member = name ? classType()->find_variable(name) : no_member;
+    unsigned member = classType()->find_variable(name);
     if (member == no_member) return 0;
     this->member(member);
     return 1;

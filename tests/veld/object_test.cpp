@@ -33,6 +33,8 @@ TEST_F(Objects, KnowTheirPlaceAndType) {
     EXPECT_EQ(veld_cast<shp_point>(nullptr), nullptr);
     EXPECT_FALSE(object->isDesign());
     EXPECT_TRUE(design->isDesign());
+    EXPECT_EQ(make<ListOfVeldObject>()->add(curve)->objectAt(0), object);
+    EXPECT_EQ(object->classType()->field(nullptr), nullptr);
 
     shp_point on_stack;
     EXPECT_EQ(on_stack.design_section(), nullptr);

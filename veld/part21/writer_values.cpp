@@ -13,7 +13,7 @@ static VeldObject* object_of(WriterPlans::Shape& shape, void* part) {
     void* table;
     std::memcpy(&table, part, sizeof table);
     if (table != shape.table) {
-        VeldObject* object = shape.type->address() ? shape.type->address()(part) : static_cast<VeldObject*>(part);
+        VeldObject* object = shape.type->address()(part);
         shape.table = table;
         shape.object = reinterpret_cast<char*>(object) - static_cast<char*>(part);
     }
