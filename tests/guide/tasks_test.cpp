@@ -302,6 +302,47 @@ TEST_F(Tasks, APlanIsInOrder) {
     EXPECT_TRUE(missing.empty()) << missing.front();
 }
 
+TEST_F(Tasks, AnOperationGoesWithItsTool) {
+    design = make_ball_part(5);
+    auto* plan = veld_make<mek_machining_workplan>(design);
+    auto* process = veld_make<mek_product_definition_process>(design);
+    process->chosen_method(plan);
+    auto* association = veld_make<mek_process_product_association>(design);
+    association->putObject(only<mek_product_definition>(), "defined_product", 0);
+    association->process(process);
+    auto* shared = veld_make<mek_machining_tool>(design);
+    auto* context = only<mek_representation_context>();
+    for (const char* name : {"mill", "drill"}) {
+        auto* operation = veld_make<mek_machining_operation>(design);
+        operation->name(name);
+        add_workingstep(plan, name, 1, operation);
+        auto* technology = veld_make<mek_machining_technology>(design);
+        auto* link = veld_make<mek_machining_technology_relationship>(design);
+        link->relating_method(operation);
+        link->related_method(technology);
+        set_feed(technology, 800, make_millimetres_per_minute(design), context);
+        auto* tool = veld_make<mek_machining_tool>(design);
+        tool->name(name);
+        for (auto* used : {tool, shared}) used->usage()->addObject(operation);
+        auto* property = veld_make<mek_resource_property>(design);
+        property->putObject(tool, "resource", 0);
+        auto* size = veld_make<mek_resource_property_representation>(design);
+        size->property(property);
+        size->representation(veld_make<mek_machining_tool_dimension_representation>(design));
+    }
+    unsigned objects = count<VeldStructure>();
+    keep_only(only<mek_product_definition>());
+    EXPECT_EQ(count<VeldStructure>(), objects);
+
+    veld_delete(*veld_instances<mek_machining_operation_relationship>(design).begin());
+    keep_only(only<mek_product_definition>());
+    EXPECT_EQ(count<mek_machining_workingstep>(), 2u);
+    EXPECT_STREQ(only<mek_machining_operation>()->name(), "drill");
+    EXPECT_EQ(count<mek_machining_tool>(), 2u);
+    EXPECT_TRUE(only<mek_machining_feed_speed_representation>());
+    EXPECT_TRUE(only<mek_machining_tool_dimension_representation>());
+}
+
 TEST_F(Tasks, MissingValuesAreNamed) {
     design = VELD.newDesign("test");
     auto* product = veld_make<mek_product>(design);
