@@ -102,9 +102,7 @@ Slot slot_of(VeldObject* object, const VeldField* field) {
     return {field->type, static_cast<char*>(object->_address()) + field->offset, field};
 }
 
-Slot slot_of(VeldObject* object, const char* name) {
-    return slot_of(object, object->classType()->field(name));
-}
+Slot slot_of(VeldObject* object, const char* name) { return slot_of(object, object->classType()->field(name)); }
 
 Slot slot_at(VeldObject* object, unsigned index) {
     VeldType* type = object->classType().operator->();

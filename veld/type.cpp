@@ -174,6 +174,10 @@ const VeldField* VeldType::field(const char* name) const {
 
 VeldAttribute* VeldType::attribute(unsigned i) {
     if (i >= m_variables.size()) return nullptr;
+    if (VeldDomain* known = domain(); known && known->attributes()) {
+        VeldAttribute* described = known->attributes()->get(i);
+        if (described && described->owner() == this && described->variable() == i) return described;
+    }
     VeldAttribute* attributes = m_attributes.load(std::memory_order_acquire);
     if (!attributes) {
         std::unique_ptr<VeldAttribute[]> made(::new VeldAttribute[m_variables.size()]);

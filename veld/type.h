@@ -128,7 +128,7 @@ public:
     // "scale", or "cartesian_transformation_operator.scale" where two ancestors share a name; null if unknown.
     const VeldField* field(const char* name) const;
 
-    // The attribute object that stands for variable i.
+    // The attribute object that stands for variable i: the dictionary's, if there is one.
     VeldAttribute* attribute(unsigned i);
     // Position of the member, item or own attribute of that name, case ignored; `absent` if unknown.
     unsigned find_variable(const char* name) const;

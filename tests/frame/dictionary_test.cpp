@@ -129,6 +129,7 @@ TEST(Dictionary, AgreesWithTheClasses) {
         for (unsigned i = 0; i < type->variables().size(); ++i) {
             const VeldVariable& variable = type->variables()[i];
             VeldAttribute* attribute = domain->attributes()->get(i);
+            EXPECT_EQ(type->attribute(i), attribute);
             EXPECT_STREQ(attribute->name(), variable.name);
             EXPECT_STREQ(attribute->domain()->name(), variable.type ? variable.type->raw()->name() : "int");
         }
