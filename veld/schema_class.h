@@ -16,6 +16,9 @@
 //     VELD_REGISTER_ENTITY(my_circle, "circle", "my_schema") {
 //         type->variable(veldtype_double, "radius", &m_radius);
 //     }
+//
+// Types once registered are never forgotten, so a plug-in that has such classes must stay loaded: link it with
+// -Wl,-z,nodelete.
 #pragma once
 
 #include <veld/aggregate.h>
