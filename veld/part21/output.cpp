@@ -196,7 +196,7 @@ static bool write_over(const fs::path& path, int text, fs::path& unfinished, std
     constexpr char as_it_was[] = "it is as it was";
     auto fail = [&problem](const std::string& consequence) {
         const char* reason = errno == EWOULDBLOCK ? "another program has locked it" : std::strerror(errno);
-        problem += std::string(", and writing over it failed (") + reason + "); " + consequence;
+        problem = std::string("writing over it failed (") + reason + "); " + consequence;
         return false;
     };
     struct stat before, after;
