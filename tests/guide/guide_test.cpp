@@ -57,7 +57,7 @@ TEST_F(Guide, FindsWhatAnObjectNeeds) {
     auto needs = with_all_it_needs(only<mek_shape_definition_representation>());
     unsigned missing = 0;
     for (auto* object : veld_instances<VeldStructure>(ball)) missing += !needs.count(object);
-    EXPECT_EQ(missing, 0u);
+    EXPECT_EQ(missing, 1u);  // the protocol's definition, to which nothing refers
     EXPECT_EQ(with_all_it_needs(only<mek_product_context>()).size(), 2u);
 }
 
