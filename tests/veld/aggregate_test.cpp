@@ -376,7 +376,7 @@ TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {
 
 TEST(Aggregates, OfValuesCanBeChangedWhileTheyAreWalked) {
     VeldDesign* design = VELD.newDesign("values");
-    auto check = [design](auto* list, auto a, auto b) {
+    auto check = [](auto* list, auto a, auto b) {
         auto fill = [&] {
             list->size(0, 0);
             list->add(a)->add(a)->add(b)->add(a)->add(b)->add(b);
