@@ -354,8 +354,10 @@ void veld_drop_values(void* part, VeldTypePtr& type) noexcept {
         void* slot = static_cast<char*>(part) + variable.offset;
         if (holds_text(of->kind())) std::free(*static_cast<char**>(slot));
         if (of->aggregate_kind() == VeldAggregateKind::none) continue;
+        // One that the program made may be gone already, and its memory with it.
         auto* aggregate = *static_cast<VeldAggregate**>(slot);
-        if (veld_is_object(aggregate) && aggregate->is_owned()) give_back(aggregate);
+        section = VeldDesignSection::of(aggregate);
+        if (section && !section->design() && veld_is_object(aggregate) && aggregate->is_owned()) give_back(aggregate);
     }
 }
 

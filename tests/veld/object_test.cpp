@@ -245,6 +245,9 @@ TEST_F(Objects, OutsideDesignsTakeTheirListsWithThem) {
     a = heap_point();
     delete a->coordinates();
     EXPECT_EQ(a->coordinates()->size(), 0u);
+
+    a->coordinates(new ListOfDouble(3));
+    delete a->coordinates();  // a list of one's own may go first
 }
 
 TEST_F(Objects, NumbersCanBeOfAnySize) {
