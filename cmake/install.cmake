@@ -11,9 +11,10 @@ install(TARGETS veld meklib EXPORT meklib
         INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(DIRECTORY frame/meklib ${PROJECT_BINARY_DIR}/frame/generated/include/meklib
         DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-install(DIRECTORY veld DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}
-        FILES_MATCHING PATTERN "*.h" PATTERN part21 EXCLUDE PATTERN store.h EXCLUDE PATTERN pages.h EXCLUDE
-        PATTERN annex.h EXCLUDE PATTERN numbers.h EXCLUDE)
+# The public headers of the runtime; all others are internal.
+foreach(header aggregate api design dictionary message object part21 schema_class text type union values veld)
+  install(FILES veld/${header}.h DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/veld)
+endforeach()
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/meklib)
 install(EXPORT meklib FILE meklibConfig.cmake NAMESPACE meklib:: DESTINATION ${package})

@@ -1,3 +1,5 @@
+#include <veld/blank.h>
+#include <veld/member_path.h>
 #include <veld/store.h>
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 #include <veld/annex.h>
+#include <veld/blank.h>
 #include <veld/store.h>
 
 #include <algorithm>

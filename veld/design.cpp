@@ -1,5 +1,5 @@
+#include <veld/design_state.h>
 #include <veld/message.h>
-#include <veld/store.h>
 
 #include <algorithm>
 #include <cstdarg>

@@ -1,3 +1,5 @@
+#include <veld/blank.h>
+#include <veld/member_path.h>
 #include <veld/part21/kept_text.h>
 #include <veld/part21/text_record.h>
 #include <veld/store.h>

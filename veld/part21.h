@@ -10,6 +10,7 @@ struct VeldP21Report {
     bool lossy = false;          // something of the file could not be kept, or of the design not be written
 };
 
+// Reads files, by VeldP21Reader.
 class VELD_API VeldP21Parser {
 public:
     // Null when nothing could be read. What could not be understood is reported and kept where it can be.
@@ -21,6 +22,7 @@ public:
     static unsigned (*set_schemas_fn)(VeldDesign* design, ListOfString* names);
 };
 
+// Writes files, by VeldP21Emitter.
 class VELD_API VeldP21Writer {
 public:
     // Replaces the file only when all is written; false leaves what was there. Only a file that can not be replaced,

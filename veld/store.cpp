@@ -1,3 +1,4 @@
+#include <veld/blank.h>
 #include <veld/pages.h>
 #include <veld/store.h>
 
@@ -230,106 +231,6 @@ void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTy
     return store.allocate_entity(size, of);
 }
 
-VeldNotes& VeldNotes::of(const VeldObject* owner) {
-    // A design lies on the heap, but what is its own concerns no other thread.
-    if (auto* design = VeldDesignSection::of(owner) ? nullptr : dynamic_cast<const VeldDesign*>(owner))
-        return const_cast<VeldDesign*>(design)->dflt_section()->store().notes();
-    return VeldDesignSection::Store::of(owner).notes();
-}
-
-VeldNotes::Zeros VeldNotes::zeros_at(const void* slot) {
-    constexpr std::uintptr_t together = 32, no_address = ~(~std::uintptr_t{0} >> 1);
-    auto address = reinterpret_cast<std::uintptr_t>(slot);
-    std::uint64_t bit = std::uint64_t{1} << address % together;
-    return {reinterpret_cast<const void*>((address - address % together) | no_address), bit, bit << together};
-}
-
-const VeldNotes::Note* VeldNotes::find(const VeldObject* owner, const void* slot) const {
-    auto note = m_notes.find({owner, slot});
-    if (note != m_notes.end()) return &note->second;
-    Zeros zeros = zeros_at(slot);
-    note = m_notes.find({owner, zeros.slot});
-    if (note == m_notes.end()) return nullptr;
-    static const Note value{Kind::zero}, absent{Kind::absent, "$"};
-    return note->second.number & zeros.value ? &value : note->second.number & zeros.absent ? &absent : nullptr;
-}
-
-void VeldNotes::put(VeldObject* owner, const void* slot, Note note) {
-    if (owner->is_noted()) forget(owner, slot);
-    if (note.kind == Kind::zero || note.kind == Kind::absent) {
-        Zeros zeros = zeros_at(slot);
-        m_notes.try_emplace({owner, zeros.slot}, Note{Kind::zeros}).first->second.number |=
-            note.kind == Kind::zero ? zeros.value : zeros.absent;
-    } else {
-        m_notes[{owner, slot}] = note;
-    }
-    owner->m_flags |= VeldObject::flag_noted;
-}
-
-void VeldNotes::forget(VeldObject* owner, const void* slot) {
-    m_notes.erase({owner, slot});
-    Zeros zeros = zeros_at(slot);
-    auto others = m_notes.find({owner, zeros.slot});
-    if (others != m_notes.end() && !(others->second.number &= ~(zeros.value | zeros.absent))) m_notes.erase(others);
-    auto other = m_notes.lower_bound({owner, nullptr});
-    if (!owner->is_annexed() && (other == m_notes.end() || other->first.first != owner))
-        owner->m_flags &= static_cast<std::uint8_t>(~VeldObject::flag_noted);
-}
-
-std::vector<const char*> VeldNotes::texts(const VeldObject* owner) const {
-    std::vector<const char*> texts;
-    for (auto note = m_notes.lower_bound({owner, nullptr}); note != m_notes.end() && note->first.first == owner; ++note)
-        if (note->second.text) texts.push_back(note->second.text);
-    return texts;
-}
-
-void VeldNotes::resolve(VeldObject* owner) {
-    std::vector<void*> slots;
-    for (auto note = m_notes.lower_bound({owner, nullptr}); note != m_notes.end() && note->first.first == owner; ++note)
-        if (note->second.kind == Kind::pending) slots.push_back(const_cast<void*>(note->first.second));
-    for (void* slot : slots) veld_access_object(owner, slot);
-}
-
-void VeldNotes::shift(VeldObject* owner, const char* begin, const char* end, const char* to) {
-    std::vector<std::pair<const char*, Note>> shifted;
-    auto note = m_notes.lower_bound({owner, begin});
-    while (note != m_notes.end() && note->first.first == owner && note->first.second < end) {
-        shifted.emplace_back(static_cast<const char*>(note->first.second) - begin + to, note->second);
-        note = m_notes.erase(note);
-    }
-    for (auto& [slot, its] : shifted) m_notes[{owner, slot}] = its;
-}
-
-// Managers go last and from outside the register: they may delete objects themselves.
-
-void VeldNotes::forget_all(VeldObject* owner) {
-    auto first = m_notes.lower_bound({owner, nullptr});
-    auto last = first;
-    while (last != m_notes.end() && last->first.first == owner) ++last;
-    m_notes.erase(first, last);
-    auto managers = m_managers.extract(owner);
-}
-
-void VeldNotes::clear() {
-    while (!m_managers.empty()) auto managers = m_managers.extract(m_managers.begin());
-    m_notes.clear();
-}
-
-void VeldNotes::add_manager(VeldObject* owner, VeldManager* manager) {
-    m_managers[owner].emplace_back(manager);
-    owner->m_flags |= VeldObject::flag_managed;
-}
-
-VeldManager* VeldNotes::find_manager(VeldObject* owner, unsigned type) const {
-    auto managers = m_managers.find(owner);
-    if (managers == m_managers.end()) return nullptr;
-    for (auto& manager : managers->second)
-        if (manager->manager_type() == type) return manager.get();
-    return nullptr;
-}
-
-static bool holds_text(VeldKind kind) { return kind == VeldKind::text || kind == VeldKind::binary; }
-
 void veld_update_prim(VeldObject* owner, char** slot, const char* value) {
     VeldDesignSection* section = owner->design_section();
     char *old = *slot, *copy = old;
@@ -352,7 +253,7 @@ void veld_drop_values(void* part, VeldTypePtr& type) noexcept {
     for (const VeldVariable& variable : type->variables()) {
         VeldType* of = variable.type->operator->();
         void* slot = static_cast<char*>(part) + variable.offset;
-        if (holds_text(of->kind())) std::free(*static_cast<char**>(slot));
+        if (veld_holds_text(of->kind())) std::free(*static_cast<char**>(slot));
         if (of->aggregate_kind() == VeldAggregateKind::none) continue;
         // One that the program made may be gone already, and its memory with it.
         auto* aggregate = *static_cast<VeldAggregate**>(slot);
@@ -360,100 +261,3 @@ void veld_drop_values(void* part, VeldTypePtr& type) noexcept {
         if (section && !section->design() && veld_is_object(aggregate) && aggregate->is_owned()) give_back(aggregate);
     }
 }
-
-namespace {
-
-std::size_t number_size(VeldKind kind) {
-    switch (kind) {
-        case VeldKind::real:
-            return sizeof(double);
-        case VeldKind::single:
-            return sizeof(float);
-        case VeldKind::integer:
-            return sizeof(int);
-        case VeldKind::boolean:
-        case VeldKind::logical:
-            return sizeof(char);
-        default:
-            return 0;
-    }
-}
-
-bool is_aggregate(VeldKind kind) {
-    return kind == VeldKind::objects || kind == VeldKind::enumerations || kind == VeldKind::values;
-}
-
-// What a record holds when nothing is known but that the field is empty; null when that is a value.
-const char* usual_blank(const VeldField& field) {
-    if (field.redeclared) return "*";
-    if (field.optional) return "$";
-    if (number_size(field.kind)) return nullptr;
-    return is_aggregate(field.kind) ? "()" : "$";
-}
-
-}  // namespace
-
-std::size_t veld_slot_size(VeldKind kind) {
-    if (std::size_t size = number_size(kind)) return size;
-    return kind == VeldKind::enumeration ? sizeof(int) : sizeof(void*);
-}
-
-bool veld_is_zero(VeldKind kind, const void* slot) {
-    static const char zeros[8] = {};
-    std::size_t size = number_size(kind);
-    return size && std::memcmp(slot, zeros, size) == 0;
-}
-
-bool veld_is_unset(VeldKind kind, const void* slot) {
-    if (kind == VeldKind::enumeration) return *static_cast<const int*>(slot) == -1;
-    if (holds_text(kind)) return !*static_cast<const char* const*>(slot);
-    return veld_is_zero(kind, slot);
-}
-
-const char* veld_blank(VeldObject* object, const VeldField& field, void* slot) {
-    if (number_size(field.kind) || field.kind == VeldKind::enumeration || holds_text(field.kind)) {
-        if (!veld_is_unset(field.kind, slot)) return nullptr;
-    } else {
-        const void* held = *static_cast<void**>(slot);
-        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return nullptr;
-        if (veld_is_object(held)) {
-            if (!is_aggregate(field.kind)) return nullptr;
-            auto* aggregate = static_cast<const VeldAggregate*>(held);
-            if (!aggregate->is_provisional()) return nullptr;
-            held = aggregate->held_before();
-        }
-        const VeldRemnant* remnant = VeldRemnant::at(held);
-        return remnant ? remnant->text : usual_blank(field);
-    }
-    if (object->is_noted())
-        if (const VeldNotes::Note* note = VeldNotes::of(object).find(object, slot))
-            return note->kind == VeldNotes::Kind::zero ? nullptr : note->text;
-    return usual_blank(field);
-}
-
-void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length) {
-    const char* usual = usual_blank(field);
-    bool note = !usual || std::strlen(usual) != length || std::memcmp(usual, text, length) != 0;
-    if (std::size_t size = number_size(field.kind)) {
-        std::memset(slot, 0, size);
-    } else if (field.kind == VeldKind::enumeration) {
-        *static_cast<int*>(slot) = -1;
-    } else if (holds_text(field.kind)) {
-        *static_cast<char**>(slot) = nullptr;
-    } else {
-        const VeldRemnant* remnant = note ? VeldDesignSection::Store::of(object).remnant(text, length) : nullptr;
-        *static_cast<void**>(slot) = remnant ? remnant->slot_value() : nullptr;
-        return;
-    }
-    if (note && length == 1 && *text == '$')
-        VeldNotes::of(object).put(object, slot, {VeldNotes::Kind::absent});
-    else if (note)
-        VeldNotes::of(object).put(object, slot,
-                                  {VeldNotes::Kind::text, VeldDesignSection::Store::of(object).text(text, length)});
-    else if (object->is_noted())
-        veld_forget_note(object, slot);
-}
-
-void veld_note_zero(VeldObject* owner, void* slot) { VeldNotes::of(owner).put(owner, slot, {VeldNotes::Kind::zero}); }
-
-void veld_forget_note(VeldObject* owner, void* slot) { VeldNotes::of(owner).forget(owner, slot); }

@@ -1,6 +1,6 @@
 #include <veld/part21/kept_text.h>
 
-#include <veld/part21/number.h>
+#include <veld/part21/numerals.h>
 
 #include <algorithm>
 

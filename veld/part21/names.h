@@ -1,7 +1,8 @@
 // What the entity and type names of an exchange file mean to the schemas of a design.
 #pragma once
 
-#include <veld/store.h>
+#include <veld/design_state.h>
+#include <veld/member_path.h>
 
 #include <map>
 #include <string>

@@ -4,22 +4,17 @@
 
 namespace p21 {
 
-Numbering::Numbering(VeldDesign* design) : m_design(design), m_section(design->dflt_section()) {
-    VeldDesign::State& state = design->state();
-    // A new object is none of those that somebody still refers to.
-    m_taken = state.awaited_numbers;
-    for (auto& [number, object] : state.kept_references)
-        if (!object) m_taken.push_back(number);
-    std::sort(m_taken.begin(), m_taken.end());
-    m_last = state.last_in_order;
-    if (!m_last || !last_is_numbered()) number_all();
-    m_last_own = m_last;
+std::uint64_t FreeNumbers::next() {
+    ++last;
+    for (; next_taken < taken.size() && taken[next_taken] <= last; ++next_taken)
+        if (taken[next_taken] == last) ++last;
+    return last;
 }
 
 // Whether the object made last has a number, and with it all those made before.
-bool Numbering::last_is_numbered() const {
+static bool last_is_numbered(VeldDesignSection* section) {
     VeldObject* last = nullptr;
-    for (VeldChunk* chunk = m_section->store().first_chunk(); chunk; chunk = chunk->next)
+    for (VeldChunk* chunk = section->store().first_chunk(); chunk; chunk = chunk->next)
         for (std::uint32_t* entry = chunk->entries_begin; entry != chunk->entries_end(); ++entry) {
             char* start = reinterpret_cast<char*>(chunk) + (std::size_t{*entry >> VeldChunk::type_bits} << 3);
             if (!veld_is_object(start)) continue;
@@ -29,13 +24,22 @@ bool Numbering::last_is_numbered() const {
     return last && last->p21_id();
 }
 
-void Numbering::number_all() {
-    m_last = 0;
+FreeNumbers give_numbers(VeldDesign* design) {
+    VeldDesign::State& state = design->state();
+    // A new object is none of those that somebody still refers to.
+    FreeNumbers free;
+    free.taken = state.awaited_numbers;
+    for (auto& [number, object] : state.kept_references)
+        if (!object) free.taken.push_back(number);
+    std::sort(free.taken.begin(), free.taken.end());
+    free.last = state.last_in_order;
+    if (free.last && last_is_numbered(design->dflt_section())) return free;
+
+    free.last = 0;
     std::vector<VeldObject*> unnumbered;
-    std::vector<std::pair<std::uint64_t, VeldObject*>> numbered;
     bool in_order = true;
-    VeldWalk walk(m_design, nullptr);
-    for (std::uint64_t last = 0; walk.next();) {
+    std::uint64_t last = 0;
+    for (VeldWalk walk(design, nullptr); walk.next();) {
         VeldObject* object = walk.object();
         std::uint64_t number = object->p21_id();
         if (!number) {
@@ -44,34 +48,26 @@ void Numbering::number_all() {
         }
         in_order &= number > last;
         last = number;
-        if (number > m_last) m_last = number;
+        free.last = std::max(free.last, number);
     }
     constexpr std::uint64_t large = std::uint64_t{1} << 62;
-    if (!in_order || m_last >= large) {
-        VeldWalk again(m_design, nullptr);
-        while (again.next()) {
-            VeldObject* object = again.object();
-            if (std::uint64_t number = object->p21_id()) numbered.emplace_back(number, object);
-        }
+    if (!in_order || free.last >= large) {
+        std::vector<std::pair<std::uint64_t, VeldObject*>> numbered;
+        for (VeldWalk walk(design, nullptr); walk.next();)
+            if (std::uint64_t number = walk.object()->p21_id()) numbered.emplace_back(number, walk.object());
         auto before = [](const auto& a, const auto& b) { return a.first < b.first; };
         std::stable_sort(numbered.begin(), numbered.end(), before);
         for (std::size_t i = 1; i < numbered.size(); ++i)
-            if (numbered[i].first == numbered[i - 1].first) m_replaced.push_back(numbered[i]);
-        for (auto& [number, object] : m_replaced) unnumbered.push_back(object);
+            if (numbered[i].first == numbered[i - 1].first) free.replaced.push_back(numbered[i]);
+        for (auto& [number, object] : free.replaced) unnumbered.push_back(object);
+        if (free.last >= large) {  // so use what is free below
+            for (auto& [number, object] : numbered) free.taken.push_back(number);
+            std::sort(free.taken.begin(), free.taken.end());
+            free.last = 0;
+        }
     }
-    if (m_last >= large) {  // so use what is free below
-        for (auto& [number, object] : numbered) m_taken.push_back(number);
-        std::sort(m_taken.begin(), m_taken.end());
-        m_last = 0;
-    }
-    for (VeldObject* object : unnumbered) object->p21_id(next());
-}
-
-std::uint64_t Numbering::next() {
-    ++m_last;
-    for (; m_next_taken < m_taken.size() && m_taken[m_next_taken] <= m_last; ++m_next_taken)
-        if (m_taken[m_next_taken] == m_last) ++m_last;
-    return m_last;
+    for (VeldObject* object : unnumbered) object->p21_id(free.next());
+    return free;
 }
 
 std::uint64_t Numbering::find(VeldObject* object) {
@@ -83,7 +79,7 @@ std::uint64_t Numbering::find(VeldObject* object) {
     VeldObject* owner = VeldAnnexes::owner_of(object);
     std::uint32_t& guest = guest_at(owner);
     if (!guest) {
-        std::uint64_t number = next() - m_last_own;
+        std::uint64_t number = m_free.next() - m_last_own;
         if (number > ~std::uint32_t{0}) throw std::bad_alloc();  // no memory has room for so many
         guest = static_cast<std::uint32_t>(number);
         if (m_guests.empty()) m_guests.reserve(veld_huge_page / sizeof owner);  // growing there would cost more

@@ -1,18 +1,34 @@
-// The numbers of a file's records.
+// Who gets which instance number.
 #pragma once
 
+#include <veld/design_state.h>
 #include <veld/pages.h>
-#include <veld/store.h>
 
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace p21 {
 
-// Gives every object of the design a number of its own; those that have one keep it.
+// Those that a design has for new records: no object has them, and nobody refers to them.
+struct FreeNumbers {
+    std::uint64_t last = 0;            // all up to this one are in use or were passed over
+    std::vector<std::uint64_t> taken;  // above the last one, in order
+    std::size_t next_taken = 0;
+    // Objects whose number belongs to another one, and that number; they got new ones.
+    std::vector<std::pair<std::uint64_t, VeldObject*>> replaced;
+
+    std::uint64_t next();
+};
+
+// Gives every object of the design a number of its own; those that have one keep it. Answers what is left.
+FreeNumbers give_numbers(VeldDesign* design);
+
+// The numbers of the records of a file, those for objects of other designs included.
 class Numbering {
 public:
-    explicit Numbering(VeldDesign* design);
+    explicit Numbering(VeldDesign* design)
+        : m_section(design->dflt_section()), m_free(give_numbers(design)), m_last_own(m_free.last) {}
 
     std::uint64_t of(VeldObject* object) {
         auto address = reinterpret_cast<std::uintptr_t>(object);
@@ -24,26 +40,17 @@ public:
         return find(object);
     }
 
-    // Objects whose number belongs to another one, and that number; they got new ones.
-    const std::vector<std::pair<std::uint64_t, VeldObject*>>& replaced() const { return m_replaced; }
+    const auto& replaced() const { return m_free.replaced; }
 
     // Objects of other designs that were asked for, in the order in which that happened.
     const std::vector<VeldObject*, VeldPages<VeldObject*>>& guests() const { return m_guests; }
 
 private:
-    bool last_is_numbered() const;
-    void number_all();
-    std::uint64_t next();
     std::uint64_t find(VeldObject* object);
     std::uint32_t& guest_at(VeldObject* object);
 
-    VeldDesign* m_design;
     VeldDesignSection* m_section;
-
-    std::vector<std::pair<std::uint64_t, VeldObject*>> m_replaced;
-    std::uint64_t m_last = 0;
-    std::vector<std::uint64_t> m_taken;  // above the last one, in order
-    std::size_t m_next_taken = 0;
+    FreeNumbers m_free;
 
     // A piece of memory. It has only objects of the design, or a table with the number of each guest, counted from the
     // design's last one. Most objects lie near each other, so it suffices to remember the areas met last.
@@ -58,7 +65,7 @@ private:
     Area m_areas[most_areas];
     std::unordered_map<std::uintptr_t, std::uint32_t*> m_guest_tables;  // by the area's index
     VeldDesignSection::Store m_tables{nullptr};                         // their memory
-    std::uint64_t m_last_own = 0;
+    std::uint64_t m_last_own;
     std::vector<VeldObject*, VeldPages<VeldObject*>> m_guests;
 };
 

@@ -76,7 +76,7 @@ VeldDesign* VeldP21Reader::read() {
         if (!m_records.empty() && m_records.front().number && m_records.back().number < large &&
             std::adjacent_find(m_records.begin(), m_records.end(), in_order) == m_records.end())
             m_design->state().last_in_order = m_records.back().number;
-        if (m_lacks_numbers) Numbering gives_them(m_design);
+        if (m_lacks_numbers) give_numbers(m_design);
         m_messages.report().records = m_records.size();
         return m_design;
     } catch (const std::bad_alloc&) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <veld/aggregate.h>
+#include <veld/blank.h>
 #include <veld/part21/file.h>
 #include <veld/part21/messages.h>
 #include <veld/part21/names.h>
@@ -13,6 +14,7 @@
 #include <deque>
 #include <unordered_map>
 
+// What VeldP21Parser does, which users call.
 class VeldP21Reader {
 public:
     // The text may be that of a file, whose memory the design takes over as far as it was read.

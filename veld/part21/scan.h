@@ -38,6 +38,14 @@ inline int hex_digit(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
+inline const char* trimmed(const char* begin, const char* end) {
+    while (end > begin && is_blank(end[-1])) --end;
+    return end;
+}
+
+// How much of so long a text a message shows.
+inline int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
+
 // Where a text being scanned ends.
 struct Bounds {
     const char* end;                          // just after the last semicolon, or whatever else stops every token

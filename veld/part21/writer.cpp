@@ -1,6 +1,6 @@
 #include <veld/part21/writer.h>
 
-#include <veld/part21/number.h>
+#include <veld/part21/numerals.h>
 #include <veld/part21/text_record.h>
 
 #include <algorithm>

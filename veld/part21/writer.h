@@ -8,6 +8,7 @@
 #include <veld/part21/writer_plans.h>
 #include <veld/union.h>
 
+// What VeldP21Writer does, which users call.
 class VeldP21Emitter {
 public:
     VeldP21Emitter(VeldDesign* design, const char* path, p21::Output& output, VeldP21Report& report)

@@ -1,6 +1,7 @@
 // What the writer has to know of each class, found out once.
 #pragma once
 
+#include <veld/blank.h>
 #include <veld/store.h>
 
 #include <memory>

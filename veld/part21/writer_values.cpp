@@ -1,5 +1,5 @@
 // What the records hold.
-#include <veld/part21/number.h>
+#include <veld/part21/numerals.h>
 #include <veld/part21/text.h>
 #include <veld/part21/writer.h>
 

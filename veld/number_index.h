@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 // Of several with the same number the one made first has it; it also keeps it when the design is written.
-class VeldNumbers {
+class VeldNumberIndex {
 public:
     VeldObject* find(VeldDesign* design, std::uint64_t number);
     void changed(VeldObject* object, std::uint64_t before, std::uint64_t now);

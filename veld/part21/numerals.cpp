@@ -1,4 +1,4 @@
-#include <veld/part21/number.h>
+#include <veld/part21/numerals.h>
 
 #include <veld/part21/scan.h>
 

@@ -1,4 +1,4 @@
-#include <veld/numbers.h>
+#include <veld/number_index.h>
 
 #include <veld/store.h>
 
@@ -16,7 +16,7 @@ static bool precedes(VeldObject* a, VeldObject* b) {
     return chunk != nullptr;
 }
 
-VeldObject* VeldNumbers::find(VeldDesign* design, std::uint64_t number) {
+VeldObject* VeldNumberIndex::find(VeldDesign* design, std::uint64_t number) {
     if (!number) return nullptr;
     if (!m_complete) {
         for (VeldWalk walk(design, nullptr); walk.next();)
@@ -45,7 +45,7 @@ VeldObject* VeldNumbers::find(VeldDesign* design, std::uint64_t number) {
     return found->second;
 }
 
-void VeldNumbers::changed(VeldObject* object, std::uint64_t before, std::uint64_t now) {
+void VeldNumberIndex::changed(VeldObject* object, std::uint64_t before, std::uint64_t now) {
     if (before == now || (!m_complete && object->classType()->kind() == VeldKind::object)) return;
     if (auto found = m_objects.find(before);
         found != m_objects.end() && found->second == object && !m_others.count(before))
@@ -53,7 +53,7 @@ void VeldNumbers::changed(VeldObject* object, std::uint64_t before, std::uint64_
     if (now) enter(now, object);
 }
 
-void VeldNumbers::enter(std::uint64_t number, VeldObject* object) {
+void VeldNumberIndex::enter(std::uint64_t number, VeldObject* object) {
     VeldObject*& first = m_objects.emplace(number, object).first->second;
     if (first == object) return;
     // One that has the number no more makes find look for the first of the others.
