@@ -74,8 +74,21 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
         id->attribute_value("7");
         id->putObject(named, "identified_item", 0);
     }
+    auto* drawing = veld_make<mek_product_definition>(design);  // a document, which is a product too
+    drawing->formation(veld_make<mek_product_definition_formation>(design));
+    drawing->formation()->of_product(make_named<mek_product>(design, "Drawing"));
+    auto* document = make_named<mek_document>(design);
+    auto* equal = make_named<mek_document_product_equivalence>(design);
+    equal->relating_document(document);
+    equal->putObject(drawing, "related_product", 0);
+    auto* of_pin = veld_make<mek_applied_document_reference>(design);
+    of_pin->assigned_document(document);
+    of_pin->items()->addObject(part("Pin"));
     keep_only(part("Pin"));
     EXPECT_EQ(count<mek_id_attribute>(), 1u);
+    EXPECT_TRUE(part("Drawing"));
+    keep_only(part("Pin"), {document});
+    EXPECT_EQ(count<mek_applied_document_reference>(), 0u);
     write_and_read();
     EXPECT_EQ(count<mek_product>(), 1u);
     EXPECT_EQ(count<mek_manifold_solid_brep>(), 1u);
@@ -388,6 +401,7 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
     association->process(process);
     auto* shared = veld_make<mek_machining_tool>(design);
     auto* context = only<mek_representation_context>();
+    auto* speed = make_millimetres_per_minute(design);
     for (const char* name : {"mill", "drill"}) {
         auto* operation = veld_make<mek_machining_operation>(design);
         operation->name(name);
@@ -396,7 +410,7 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
         auto* link = veld_make<mek_machining_technology_relationship>(design);
         link->relating_method(operation);
         link->related_method(technology);
-        set_feed(technology, 800, make_millimetres_per_minute(design), context);
+        set_feed(technology, 800, speed, context);
         auto* tool = veld_make<mek_machining_tool>(design);
         tool->name(name);
         for (auto* used : {tool, shared}) used->usage()->addObject(operation);
