@@ -88,9 +88,10 @@ TEST_F(Guide, TellsAbsentValuesAndNamesApart) {
     EXPECT_EQ(scale_of(transformation), 1);
 
     transformation->mek_functionally_defined_transformation::name("move");
-    EXPECT_FALSE(names_differ(transformation));
+    EXPECT_FALSE(transformation->has_value("representation_item.name"));
     transformation->mek_representation_item::name("item");
-    EXPECT_TRUE(names_differ(transformation));
+    EXPECT_STREQ(transformation->getString("name"), "item");
+    EXPECT_STREQ(transformation->getString("functionally_defined_transformation.name"), "move");
 }
 
 TEST_F(Guide, MakesAPartFromNothing) {
