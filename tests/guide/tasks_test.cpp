@@ -129,8 +129,10 @@ TEST_F(Tasks, AFaceGoesWithItsColours) {
     auto* shell = veld_cast<mek_manifold_solid_brep>(*veld_instances<mek_manifold_solid_brep>(design).begin())->outer();
     unsigned faces = shell->cfs_faces()->size();
     unsigned styles = count<mek_styled_item>();
+    unsigned bounds = count<mek_face_bound>() - shell->cfs_faces()->first()->bounds()->size();
     keep_only(part("Pinned plate"), {shell->cfs_faces()->first()});
     EXPECT_EQ(count<mek_styled_item>(), styles - 1);
+    EXPECT_EQ(count<mek_face_bound>(), bounds);
     EXPECT_EQ(count<mek_mechanical_design_geometric_presentation_representation>(), styles - 1);
     write_and_read();
     EXPECT_EQ((*veld_instances<mek_manifold_solid_brep>(design).begin())->outer()->cfs_faces()->size(), faces - 1);
@@ -220,6 +222,10 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     };
     using Rgb = std::array<double, 3>;
     EXPECT_EQ(colour(face), (Rgb{-1, -1, -1}));
+    auto* shape = shapes_of(part(solid->name()), Users(design)).back();
+    auto* of_shape = paint(shape, shape, {}, {1, 0, 1});
+    EXPECT_EQ(colour(face), (Rgb{1, 0, 1}));
+    veld_delete(of_shape);
     auto* of_solid = paint(solid, shapes_of(part("Pin"), Users(design)).front(), {}, {0, 1, 0});
     of_solid->styles()->add(nullptr);  // one that the reader did not understand
     EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
