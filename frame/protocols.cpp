@@ -56,6 +56,12 @@ const char* choose_name(ListOfString& names) {
     return other;
 }
 
+// The one that is there stays if it is of the protocol: a file's own name can tell the edition.
+VeldAPContext* context_for(MeklibSchemaType protocol, VeldAPContext* present) {
+    VeldAPContext* context = meklib_schema_context(protocol);
+    return context && meklib_get_schema(present) == protocol ? present : context;
+}
+
 }  // namespace
 
 VeldAPContext* meklib_schema_context(const char* name) {
@@ -89,10 +95,10 @@ const char* meklib_get_schema_name(VeldDesignSection* section) {
 }
 
 void meklib_put_schema(VeldDesign* design, MeklibSchemaType protocol) {
-    if (design) design->own_ap_context(meklib_schema_context(protocol));
+    if (design) design->own_ap_context(context_for(protocol, design->own_ap_context()));
 }
 void meklib_put_schema(VeldDesignSection* section, MeklibSchemaType protocol) {
-    if (section) section->own_ap_context(meklib_schema_context(protocol));
+    if (section) section->own_ap_context(context_for(protocol, section->ap_context()));
 }
 void meklib_put_schema_name(VeldDesign* design, const char* name) {
     if (design) design->own_ap_context(meklib_schema_context(name));

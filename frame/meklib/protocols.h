@@ -31,7 +31,7 @@ MEKLIB_API MeklibSchemaType meklib_get_schema(VeldDesignSection* section);
 MEKLIB_API const char* meklib_get_schema_name(VeldDesign* design);
 MEKLIB_API const char* meklib_get_schema_name(VeldDesignSection* section);
 
-// What names no protocol takes the protocol away.
+// What names no protocol takes the protocol away. With the protocol that is set already, its name stays as it is.
 MEKLIB_API void meklib_put_schema(VeldDesign* design, MeklibSchemaType protocol);
 MEKLIB_API void meklib_put_schema(VeldDesignSection* section, MeklibSchemaType protocol);
 MEKLIB_API void meklib_put_schema_name(VeldDesign* design, const char* name);

@@ -154,6 +154,21 @@ TEST_F(Protocols, OfFilesGoWithTheirDesigns) {
     }
 }
 
+TEST_F(Protocols, KeepTheNamesThatFilesHaveForThem) {
+    constexpr char first_edition[] = "AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF { 1 0 10303 442 1 1 4 }";
+    ListOfString names;
+    names.add(first_edition);
+    EXPECT_EQ(meklib_p21_set_schemas(design, &names), 0u);
+    meklib_put_schema(design, meklib_schema_ap242);
+    EXPECT_STREQ(meklib_get_schema_name(design), first_edition);
+    meklib_put_schema(design->dflt_section(), meklib_schema_ap242);
+    EXPECT_STREQ(meklib_get_schema_name(design), first_edition);
+    meklib_put_schema(design->dflt_section(), meklib_schema_none);
+    meklib_put_schema(design, meklib_schema_ap203);
+    meklib_put_schema(design, meklib_schema_ap242);
+    EXPECT_STREQ(meklib_get_schema_name(design), ap242_name);
+}
+
 TEST_F(Protocols, AreNamedInFiles) {
     const struct {
         MeklibSchemaType protocol;

@@ -2,6 +2,8 @@
 
 #include "guide.inc"
 
+#include <map>
+
 #include "design_test.h"
 
 namespace {
@@ -32,6 +34,11 @@ TEST_F(Guide, ReadsMeasures) {
     EXPECT_DOUBLE_EQ(in_millimetres(measure), 0.008);
     measure->value_component()->_count_measure(7);
     EXPECT_TRUE(std::isnan(in_millimetres(measure)));
+
+    auto* shape = *veld_instances<mek_advanced_brep_shape_representation>(design).begin();
+    EXPECT_EQ(unit_in_millimetres(shape), 1);
+    shape->context_of_items(nullptr);
+    EXPECT_TRUE(std::isnan(unit_in_millimetres(shape)));
 }
 
 TEST_F(Guide, ChangesADesign) {
@@ -53,11 +60,11 @@ TEST_F(Guide, ChangesADesign) {
 }
 
 TEST_F(Guide, FindsWhatAnObjectNeeds) {
-    VeldDesign* ball = design = make_ball_part(5);
+    design = make_plate_part("plate.stp");
     auto needs = with_all_it_needs(only<mek_shape_definition_representation>());
     unsigned missing = 0;
-    for (auto* object : veld_instances<VeldStructure>(ball)) missing += !needs.count(object);
-    EXPECT_EQ(missing, 1u);  // the protocol's definition, to which nothing refers
+    for (auto* object : veld_instances<VeldStructure>(design)) missing += !needs.count(object);
+    EXPECT_EQ(missing, 2u);  // the protocol's definition and the category, to which nothing refers
     EXPECT_EQ(with_all_it_needs(only<mek_product_context>()).size(), 2u);
 }
 
@@ -81,13 +88,14 @@ TEST_F(Guide, TellsAbsentValuesAndNamesApart) {
     EXPECT_EQ(scale_of(transformation), 1);
 
     transformation->mek_functionally_defined_transformation::name("move");
-    EXPECT_FALSE(names_differ(transformation));
+    EXPECT_FALSE(transformation->has_value("representation_item.name"));
     transformation->mek_representation_item::name("item");
-    EXPECT_TRUE(names_differ(transformation));
+    EXPECT_STREQ(transformation->getString("name"), "item");
+    EXPECT_STREQ(transformation->getString("functionally_defined_transformation.name"), "move");
 }
 
 TEST_F(Guide, MakesAPartFromNothing) {
-    VeldDesign* made = make_ball_part(5);
+    VeldDesign* made = make_plate_part("plate.stp");
     VeldP21Report report;
     bool written = VeldP21Writer::write(made, path.c_str(), &report);
     VELD.closeDesign(made);
@@ -98,29 +106,46 @@ TEST_F(Guide, MakesAPartFromNothing) {
     ASSERT_TRUE(design);
     EXPECT_EQ(report.errors + report.warnings, 0u);
     EXPECT_EQ(meklib_get_schema(design), meklib_schema_ap214);
-    EXPECT_STREQ(only<mek_product>()->name(), "Ball");
+    EXPECT_STREQ(only<mek_product>()->name(), "Plate");
+    EXPECT_EQ(only<mek_product_related_product_category>()->products()->first(), only<mek_product>());
 
     auto* link = only<mek_shape_definition_representation>();
     ASSERT_TRUE(link && link->used_representation());
     auto* solid = veld_cast<mek_manifold_solid_brep>(link->used_representation()->items()->first());
     ASSERT_TRUE(solid && solid->outer());
-    ASSERT_EQ(solid->outer()->cfs_faces()->size(), 1u);
-    auto* face = veld_cast<mek_face_surface>(solid->outer()->cfs_faces()->first());
-    ASSERT_TRUE(face);
-    auto* surface = veld_cast<mek_spherical_surface>(face->face_geometry());
-    ASSERT_TRUE(surface && surface->position());
-    EXPECT_EQ(surface->radius(), 5);
-    EXPECT_FALSE(surface->position()->axis());
-    auto* loop = veld_cast<mek_vertex_loop>(face->bounds()->first()->bound());
-    ASSERT_TRUE(loop);
-    auto* pole = veld_cast<mek_cartesian_point>(veld_cast<mek_vertex_point>(loop->loop_vertex())->vertex_geometry());
-    ASSERT_TRUE(pole);
-    EXPECT_EQ(pole->coordinates()->get(2), -5);
+    // The shell is closed: in all loops, as their faces turn them, each edge is gone along once in each direction.
+    std::map<mek_edge*, std::vector<bool>> uses;
+    for (mek_face* face : *solid->outer()->cfs_faces())
+        for (mek_face_bound* bound : *face->bounds())
+            for (mek_oriented_edge* use : *veld_cast<mek_edge_loop>(bound->bound())->edge_list())
+                uses[use->edge_element()].push_back(use->orientation() == bound->orientation());
+    EXPECT_EQ(uses.size(), 6u);
+    for (auto& [edge, directions] : uses) EXPECT_TRUE(directions.size() == 2 && directions[0] != directions[1]);
 
     auto* context = veld_cast<mek_global_unit_assigned_context>(link->used_representation()->context_of_items());
     ASSERT_TRUE(context);
     EXPECT_EQ(context->units()->size(), 3u);
-    EXPECT_EQ(only<mek_length_unit_and_si_unit>()->prefix(), mek_si_prefix_milli);
+    EXPECT_EQ(unit_in_millimetres(link->used_representation()), 1);
+    EXPECT_EQ(in_millimetres(only<mek_uncertainty_measure_with_unit>()), 0.00001);
+}
+
+TEST_F(Guide, StampsAFile) {
+    for (const char* authors : {"('A','B')", "()", "$"}) {
+        SCOPED_TRACE(authors);
+        std::string file = std::string("ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('old','then',") +
+                           authors +
+                           ",(''),'','','');FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;\n#7=DIRECTION('',(1.));"
+                           "ENDSEC;END-ISO-10303-21;";
+        design = VeldP21Parser::read(file.data(), file.size(), "file");
+        ASSERT_TRUE(design);
+        stamp(design, "new.stp");
+        ASSERT_TRUE(VeldP21Writer::write(design, path.c_str()));
+        VELD.closeDesign(design);
+        design = nullptr;
+        EXPECT_NE(text().find("FILE_NAME('new.stp','2"), std::string::npos) << text();
+        EXPECT_NE(text().find("'Jane Doe'"), std::string::npos) << text();
+        EXPECT_EQ(text().find("then"), std::string::npos);
+    }
 }
 
 TEST_F(Guide, WritesForAnotherProtocol) {

@@ -65,9 +65,30 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     read_sample_with_styles();
     unsigned objects = count<VeldStructure>();
     keep_only(part("Pinned plate"));
-    EXPECT_EQ(count<VeldStructure>(), objects) << "but for the protocol's record";
+    EXPECT_EQ(count<VeldStructure>(), objects);
 
+    // What nothing else leads to, and says by an attribute of its own what it is about.
+    auto* shaft = veld_cast<mek_shape_aspect>(only<mek_cylindricity_tolerance>()->toleranced_shape_aspect());
+    for (VeldObject* named : {static_cast<VeldObject*>(shaft), static_cast<VeldObject*>(part("Plate")->formation())}) {
+        auto* id = veld_make<mek_id_attribute>(design);
+        id->attribute_value("7");
+        id->putObject(named, "identified_item", 0);
+    }
+    auto* drawing = veld_make<mek_product_definition>(design);  // a document, which is a product too
+    drawing->formation(veld_make<mek_product_definition_formation>(design));
+    drawing->formation()->of_product(make_named<mek_product>(design, "Drawing"));
+    auto* document = make_named<mek_document>(design);
+    auto* equal = make_named<mek_document_product_equivalence>(design);
+    equal->relating_document(document);
+    equal->putObject(drawing, "related_product", 0);
+    auto* of_pin = veld_make<mek_applied_document_reference>(design);
+    of_pin->assigned_document(document);
+    of_pin->items()->addObject(part("Pin"));
     keep_only(part("Pin"));
+    EXPECT_EQ(count<mek_id_attribute>(), 1u);
+    EXPECT_TRUE(part("Drawing"));
+    keep_only(part("Pin"), {document});
+    EXPECT_EQ(count<mek_applied_document_reference>(), 0u);
     write_and_read();
     EXPECT_EQ(count<mek_product>(), 1u);
     EXPECT_EQ(count<mek_manifold_solid_brep>(), 1u);
@@ -80,19 +101,41 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     look_at(face_of("Pin"), users, look);
     ASSERT_TRUE(look.colour && look.layer);
     EXPECT_EQ(rgb(look.colour), (std::array<double, 3>{1, 0.5, 0}));
-    auto requirement = requirement_of(only<mek_cylindricity_tolerance>(), users);
-    EXPECT_DOUBLE_EQ(requirement.millimetres, 0.004);
-    EXPECT_EQ(requirement.faces.size(), 1u);
+    auto* tolerance = only<mek_cylindricity_tolerance>();
+    EXPECT_DOUBLE_EQ(requirement_of(tolerance).millimetres, 0.004);
+    EXPECT_EQ(requirement_of(tolerance).kind, "cylindricity");
+    EXPECT_EQ(geometry_of(tolerance, users).size(), 1u);
+    EXPECT_EQ(geometry_of(only<mek_plus_minus_tolerance>(), users), geometry_of(tolerance, users));
+    EXPECT_EQ(length_of(only<mek_dimensional_size>(), users), 8);
 }
 
 TEST_F(Tasks, AComponentGoesWithItsUsages) {
     read_sample_with_styles();
-    for (auto* usage : veld_instances<mek_next_assembly_usage_occurrence>(design))
-        if (veld_cast<mek_product_definition>(usage->related_product_definition()) == part("Pin")) veld_delete(usage);
-    keep_only(part("Pinned plate"));
+    auto usages = Users(design).of<mek_next_assembly_usage_occurrence>(part("Pin"), "related_product_definition");
+    ASSERT_EQ(usages.size(), 2u);
+    keep_only(part("Pinned plate"), {usages[0]});
+    EXPECT_EQ(count<mek_product>(), 3u);
+    EXPECT_EQ(count<mek_next_assembly_usage_occurrence>(), 2u);
+    EXPECT_EQ(count<mek_context_dependent_shape_representation>(), 2u);
+    keep_only(part("Pinned plate"), {usages[1]});
     EXPECT_EQ(count<mek_product>(), 2u);
     EXPECT_EQ(count<mek_manifold_solid_brep>(), 1u);
     EXPECT_EQ(count<mek_cylindricity_tolerance>(), 0u);
+    write_and_read();
+}
+
+TEST_F(Tasks, AFaceGoesWithItsColours) {
+    read_sample_with_styles();
+    auto* shell = veld_cast<mek_manifold_solid_brep>(*veld_instances<mek_manifold_solid_brep>(design).begin())->outer();
+    unsigned faces = shell->cfs_faces()->size();
+    unsigned styles = count<mek_styled_item>();
+    unsigned bounds = count<mek_face_bound>() - shell->cfs_faces()->first()->bounds()->size();
+    keep_only(part("Pinned plate"), {shell->cfs_faces()->first()});
+    EXPECT_EQ(count<mek_styled_item>(), styles - 1);
+    EXPECT_EQ(count<mek_face_bound>(), bounds);
+    EXPECT_EQ(count<mek_mechanical_design_geometric_presentation_representation>(), styles - 1);
+    write_and_read();
+    EXPECT_EQ((*veld_instances<mek_manifold_solid_brep>(design).begin())->outer()->cfs_faces()->size(), faces - 1);
 }
 
 TEST_F(Tasks, PartsBecomeAnAssembly) {
@@ -142,8 +185,19 @@ TEST_F(Tasks, PartsBecomeAnAssembly) {
         object->putObject(first, b, 0);
     };
     swap(relation, "rep_1", "rep_2");
+    EXPECT_NEAR(placements_of(usage, Users(design))[0]({1, 2, 3})[2], 28, 1e-9) << "by the items of the shapes";
     swap(move, "transform_item_1", "transform_item_2");
     EXPECT_NEAR(placements_of(usage, Users(design))[0]({1, 2, 3})[2], 28, 1e-9);
+    auto* shape = shapes_of(part("Pin"), Users(design)).front();
+    shape->items()->add(move->transform_item_1());
+    EXPECT_NEAR(placements_of(usage, Users(design))[0]({1, 2, 3})[2], 28, 1e-9) << "by the order of the shapes";
+    auto* millimetres = shape->context_of_items();
+    shape->context_of_items(make_context(design));
+    veld_cast<mek_si_unit>(
+        veld_cast<mek_global_unit_assigned_context>(shape->context_of_items())->units()->first()->_named_unit())
+        ->prefix(mek_si_prefix_centi);
+    EXPECT_NEAR(placements_of(usage, Users(design))[0]({1, 2, 3})[2], 10, 1e-9) << "in centimetres";
+    shape->context_of_items(millimetres);
     auto* source = veld_make<mek_representation_map>(design);
     source->mapping_origin(origin);
     source->mapped_representation(shapes_of(part("Pin"), Users(design)).front());
@@ -168,10 +222,14 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     };
     using Rgb = std::array<double, 3>;
     EXPECT_EQ(colour(face), (Rgb{-1, -1, -1}));
-    auto* of_solid = paint(face, shapes_of(part("Pin"), Users(design)).front(), {}, {0, 1, 0});
-    of_solid->putObject(solid, "item", 0);
+    auto* shape = shapes_of(part(solid->name()), Users(design)).back();
+    auto* of_shape = paint(shape, shape, {}, {1, 0, 1});
+    EXPECT_EQ(colour(face), (Rgb{1, 0, 1}));
+    veld_delete(of_shape);
+    auto* of_solid = paint(solid, shapes_of(part("Pin"), Users(design)).front(), {}, {0, 1, 0});
     of_solid->styles()->add(nullptr);  // one that the reader did not understand
     EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
+    EXPECT_EQ(colour_of(part(solid->name()), Users(design)), (Rgb{0, 1, 0})) << "though one face has another";
     Look before;
     look_at(face, Users(design), before);
     EXPECT_EQ(before.style, of_solid);
@@ -228,6 +286,14 @@ TEST_F(Tasks, ATolerancesDatumsAreInOrder) {
     of->relating_shape_aspect(whole);
     of->related_shape_aspect(veld_cast<mek_shape_aspect>(simple->toleranced_shape_aspect()));
     tolerance->putObject(whole, "toleranced_shape_aspect", 0);
+    auto* edges = veld_make<mek_item_identified_representation_usage>(design);
+    edges->putObject(whole, "definition", 0);
+    auto* set = veld_make<SetOfmek_representation_item>(design);
+    for (int i = 0; i < 2; ++i) set->add(veld_make<mek_edge_curve>(design));
+    edges->putObject(set, "identified_item", 0);
+    auto* drawn = veld_make<mek_draughting_model_item_association>(design);
+    drawn->putObject(whole, "definition", 0);
+    drawn->putObject(veld_make<mek_draughting_callout>(design), "identified_item", 0);
     auto* distance = veld_make<mek_dimensional_location>(design);  // which doesn't make one part of the other
     distance->relating_shape_aspect(of->related_shape_aspect());
     distance->related_shape_aspect(veld_make<mek_shape_aspect>(design));
@@ -239,10 +305,39 @@ TEST_F(Tasks, ATolerancesDatumsAreInOrder) {
     system->constituents()->add(nullptr);
     common->add(nullptr);
 
-    auto requirement = requirement_of(tolerance, Users(design));
+    auto requirement = requirement_of(tolerance);
+    EXPECT_EQ(requirement.kind, "position");
     EXPECT_EQ(requirement.modifiers, std::vector<std::string>{"free_state"});
-    EXPECT_EQ(requirement.datums, (std::vector<std::string>{"B", "B", "C", "A"}));
-    EXPECT_EQ(requirement.faces.size(), 1u);
+    EXPECT_EQ(requirement.datums, (std::vector<std::string>{"B", "B-C", "A"}));
+    EXPECT_EQ(geometry_of(tolerance, Users(design)).size(), 3u) << "two edges and a face";
+    EXPECT_EQ(geometry_of(distance, Users(design)).size(), 2u) << "a face at each end";
+}
+
+TEST_F(Tasks, PropertiesAreTextsAndNumbers) {
+    design = make_plate_part("plate.stp");
+    auto* plate = only<mek_product_definition>();
+    auto* length = *veld_instances<mek_length_unit_and_si_unit>(design).begin();
+    auto add = [&](const char* name, mek_representation_item* item) {
+        auto* property = make_named<mek_property_definition>(design, "material property");
+        property->putObject(plate, "definition", 0);
+        auto* values = make_named<mek_representation>(design, name);
+        values->items()->add(item);
+        auto* link = veld_make<mek_property_definition_representation>(design);
+        link->putObject(property, "definition", 0);
+        link->putObject(values, "used_representation", 0);
+    };
+    auto* steel = make_named<mek_descriptive_representation_item>(design, "Steel");
+    steel->description("Steel");
+    add("material name", steel);
+    auto* wall = make_named<mek_measure_representation_item>(design);
+    set_measure(wall, 2.5, length);
+    add("", wall);
+    auto properties = properties_of(plate, Users(design));
+    ASSERT_EQ(properties.size(), 2u);
+    EXPECT_EQ(properties[0].name + ": " + properties[0].text, "material name: Steel");
+    EXPECT_EQ(properties[1].name, "material property");
+    EXPECT_EQ(properties[1].number, 2.5);
+    EXPECT_EQ(millimetres(properties[1].unit), 1);
 }
 
 TEST_F(Tasks, APlanIsInOrder) {
@@ -303,7 +398,7 @@ TEST_F(Tasks, APlanIsInOrder) {
 }
 
 TEST_F(Tasks, AnOperationGoesWithItsTool) {
-    design = make_ball_part(5);
+    design = make_plate_part("plan.stp");
     auto* plan = veld_make<mek_machining_workplan>(design);
     auto* process = veld_make<mek_product_definition_process>(design);
     process->chosen_method(plan);
@@ -312,6 +407,7 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
     association->process(process);
     auto* shared = veld_make<mek_machining_tool>(design);
     auto* context = only<mek_representation_context>();
+    auto* speed = make_millimetres_per_minute(design);
     for (const char* name : {"mill", "drill"}) {
         auto* operation = veld_make<mek_machining_operation>(design);
         operation->name(name);
@@ -320,7 +416,7 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
         auto* link = veld_make<mek_machining_technology_relationship>(design);
         link->relating_method(operation);
         link->related_method(technology);
-        set_feed(technology, 800, make_millimetres_per_minute(design), context);
+        set_feed(technology, 800, speed, context);
         auto* tool = veld_make<mek_machining_tool>(design);
         tool->name(name);
         for (auto* used : {tool, shared}) used->usage()->addObject(operation);
@@ -334,8 +430,7 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
     keep_only(only<mek_product_definition>());
     EXPECT_EQ(count<VeldStructure>(), objects);
 
-    veld_delete(*veld_instances<mek_machining_operation_relationship>(design).begin());
-    keep_only(only<mek_product_definition>());
+    keep_only(only<mek_product_definition>(), {*veld_instances<mek_machining_operation>(design).begin()});
     EXPECT_EQ(count<mek_machining_workingstep>(), 2u);
     EXPECT_STREQ(only<mek_machining_operation>()->name(), "drill");
     EXPECT_EQ(count<mek_machining_tool>(), 2u);

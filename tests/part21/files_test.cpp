@@ -496,15 +496,16 @@ TEST_F(Exchange, DeletedObjectsLeaveSets) {
     read(file(
         "#1=CARTESIAN_POINT('',(1.));\n#2=CARTESIAN_POINT('',(1.));\n#3=GEOMETRIC_SET('',(#1,#2,$));\n"
         "#4=REPRESENTATION('',(#1,#2),$);\n#5=COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#1,#2,$)));\n"
-        "#6=CLOSED_SHELL('',(#1,#2));"));
-    veld_delete(design->findObject(1));
+        "#6=CLOSED_SHELL('',(#1,#2));\n#7=GEOMETRIC_SET('',(#1));"));
     object<mek_representation>(4)->items()->add(nullptr);
+    veld_delete(design->findObject(1));
     auto written = write();
     EXPECT_EQ(written[3], "GEOMETRIC_SET('',(#2,$))");  // as the file had it
     EXPECT_EQ(written[4], "REPRESENTATION('',(#2),$)");
     EXPECT_EQ(written[5], "COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM(($,#2,$)))");
     EXPECT_EQ(written[6], "CLOSED_SHELL('',(#2))") << "though no point is a face";
-    EXPECT_EQ(report.warnings, 3u);
+    EXPECT_EQ(written[7], "GEOMETRIC_SET('',())");
+    EXPECT_EQ(report.warnings, 2u) << "of the set with a null and of the empty one";
     EXPECT_EQ(report.errors, 1u);
 
     // One that is still awaited has not been deleted: that it is missing is a loss.

@@ -63,7 +63,8 @@ private:
     void write_select(VeldUnion* select);
     void write_aggregate(Shape& shape, VeldAggregate* aggregate);
     void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
-    bool is_gone(const Shape& element, void* held, VeldAggregate* aggregate);
+    enum class Absence { none, deleted, no_object };
+    Absence absence_of(const Shape& element, void* held, VeldAggregate* aggregate);
     bool enter(void* value);
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);

@@ -327,14 +327,16 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
                   VeldNotes::of(aggregate).find(aggregate, VeldNotes::single_slot());
     std::size_t size = pointers ? sizeof(void*) : element.type->size();
     char* data = aggregate->data().as<char>();
-    unsigned gone = 0;
+    unsigned gone = 0, deleted = 0;
     if (!single) m_output.put('(');
     for (unsigned i = 0; i < aggregate->size(); ++i, data += size) {
         auto* slot = reinterpret_cast<void**>(data);
         if (pointers && reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved)
             aggregate->_resolveExternal(slot, nullptr, 0);
-        if (can_shrink && !single && is_gone(element, *slot, aggregate)) {
+        if (Absence absence = can_shrink && !single ? absence_of(element, *slot, aggregate) : Absence::none;
+            absence != Absence::none) {
             ++gone;
+            deleted += absence == Absence::deleted;
             continue;
         }
         if (i != gone) m_output.put(',');
@@ -348,30 +350,35 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
             write_value(element, data);
     }
     if (!single) m_output.put(')');
-    if (gone)
+    if (gone != deleted)
         m_messages.warning(m_number, nullptr, "%s.%s: elements without an object were left out: %u.",
-                           m_plan->type->name(), m_field->name(), gone);
+                           m_plan->type->name(), m_field->name(), gone - deleted);
+    else if (gone && gone == aggregate->size())
+        m_messages.warning(m_number, nullptr, "%s.%s is empty: its elements were deleted.", m_plan->type->name(),
+                           m_field->name());
     if (nests) leave();
 }
 
-// Whether there is nothing to write: no object, a deleted one, or a select without any.
-bool VeldP21Emitter::is_gone(const Shape& element, void* held, VeldAggregate* aggregate) {
+// Whether there is nothing to write, and why.
+VeldP21Emitter::Absence VeldP21Emitter::absence_of(const Shape& element, void* held, VeldAggregate* aggregate) {
     const Shape* shape = &element;
     for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
-        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved) return false;  // somebody meant an object
-        if (const VeldRemnant* remnant = VeldRemnant::at(held)) return KeptTexts::is_gone(remnant->text, aggregate);
-        if (!veld_is_object(held)) return true;
-        if (shape->kind != VeldKind::select) return false;
+        if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved)
+            return Absence::none;  // somebody meant an object
+        if (const VeldRemnant* remnant = VeldRemnant::at(held))
+            return KeptTexts::is_gone(remnant->text, aggregate) ? Absence::deleted : Absence::none;
+        if (!veld_is_object(held)) return held ? Absence::deleted : Absence::no_object;
+        if (shape->kind != VeldKind::select) return Absence::none;
         auto* select = static_cast<VeldUnion*>(held);
         auto& members = m_plans.shape_of(select->classType().operator->()).members;
-        if (select->member() >= members.size()) return true;
+        if (select->member() >= members.size()) return Absence::no_object;
         shape = members[select->member()];
-        if (!shape->holds_pointer()) return false;
+        if (!shape->holds_pointer()) return Absence::none;
         if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved)
             veld_access_object(select, &select->m_value.pointer);
         held = select->m_value.pointer;
     }
-    return false;
+    return Absence::none;
 }
 
 void VeldP21Emitter::write_element(Shape& shape, void** slot, VeldAggregate* aggregate) {
