@@ -194,12 +194,12 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
     } cases[] = {
         {"#1=DIRECTION('a',(1.,2.)", "DIRECTION('a',(1.,2.))"},
         {"#1=DIRECTION('a',(1.,2.))", "DIRECTION('a',(1.,2.))"},
-        {"#1=DIRECTION('a,(1.,2.));", nullptr},
+        {"#1=DIRECTION('a,(1.,2.));", "DIRECTION($,(1.,2.))"},
         {"#1=DIRECTION('a',(1.)) DIRECTION('b',(2.));", "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a';", "DIRECTION('a',$)"},
         {"#1=VECTOR('a',/*$,1.);", "VECTOR('a',$,1.)"},
-        {"#1=NO_SUCH(.M.)/*;", nullptr},
-        {"#1=(NO_SUCH(.M.)/*;", nullptr},
+        {"#1=NO_SUCH(.M.)/*;", "NO_SUCH(.M.)"},
+        {"#1=(NO_SUCH(.M.)/*;", "(NO_SUCH(.M.))"},
         {"#1=DIRECTION('a');", "DIRECTION('a')"},
         {"#1=VECTOR('a',$);", "VECTOR('a',$)"},
         {"#1=DIRECTION('a',(1.,x y));", "DIRECTION('a',(1.,$))"},
@@ -210,7 +210,7 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a); #9=DIRECTION('b',(1.));", "DIRECTION($,$)"},
         {"#1 DIRECTION('a',(1.));", nullptr},
         {"#=DIRECTION('a',(1.));", nullptr},
-        {"#1=(LENGTH_UNIT()SI_UNIT;", nullptr},
+        {"#1=(LENGTH_UNIT()SI_UNIT;", "LENGTH_UNIT($)"},
         {"DIRECTION('a',(1.));", nullptr},
     };
     for (auto& [record, remains] : cases) {
@@ -272,9 +272,9 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "FILE_NAME('O'Brien.stp','');\nENDSEC;\nDATA;\n" + records + end, 4, "apostrophe", false},
         {header + "FILE_NAME('a','2020'),('Jane'),'');\nENDSEC;\nDATA;\n" + records + end, 4, "left out: \",('Jane')",
          true},
-        {header + "OWN('Bob's');\nENDSEC;\nDATA;\n" + records + end, 4, "a second apostrophe", false},
+        {header + "OWN('Bob's');\nENDSEC;\nDATA;\n" + records + end, 4, "apostrophe", false},
         {header + "OWN('a')\nOTHER('b');\nENDSEC;\nDATA;\n" + records + end, 4, "a semicolon", false},
-        {header + "FILE_NAME('O)\nENDSEC;\nDATA;\n" + records + end, 4, "parenthesis and a semicolon", true},
+        {header + "FILE_NAME('O)\nENDSEC;\nDATA;\n" + records + end, 4, "left out: \"'O", true},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2) /* a */ #2=CARTESIAN_POINT('',(1.));" + end, 6, "semicolon",
          false},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))" + end, 7, "semicolon", false},
@@ -295,7 +295,7 @@ TEST_F(Exchange, OddFilesAreRead) {
          8, "goes on", false},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;", 0, nullptr, false},
-        {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "has no end", true},
+        {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
     };
     auto expect = [this](std::uint64_t line, const char* message, bool lossy) {
         ASSERT_NE(design, nullptr);
@@ -329,11 +329,11 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
     const struct {
         const char *record, *remains;  // null: nothing
     } cases[] = {
-        {"=DIRECTION('' 1.,2.);\n", nullptr},
+        {"=DIRECTION('' 1.,2.);\n", "DIRECTION($,2.)"},
         {"=DIRECTION(''(1.,2.));\n", "DIRECTION('',(1.,2.))"},
         {"=DIRECTION('a',(1.,2.)\n", "DIRECTION('a',(1.,2.))"},
-        {"=DIRECTION('a,(1.,2.)\n", "DIRECTION($,$)"},
-        {"=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.)\n", nullptr},
+        {"=DIRECTION('a,(1.,2.)\n", "DIRECTION($,(1.,2.))"},
+        {"=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.)\n", "(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.))"},
     };
     constexpr int count = 200'000;
     for (auto& [record, remains] : cases) {
@@ -565,7 +565,8 @@ TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
     read(file("#1=VERTEX_POINT('',?\x1B[2J\x9B\xC2\x9B\xE2\x80\xA8\xC3\xA4\nerror: all is lost);"));
     ASSERT_FALSE(messages.empty());
     EXPECT_NE(messages[0].text.find("??[2J??"
-                                    "?   \xC3\xA4 error: all"),
+                                    "?   \xC3\xA4"
+                                    "error: all"),
               std::string::npos)
         << messages[0].text;
 

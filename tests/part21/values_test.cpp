@@ -298,9 +298,9 @@ TEST_F(Exchange, OddLists) {
         {"TESSELLATED_CURVE_SET('',$,((1,x),(2,3)))", "TESSELLATED_CURVE_SET('',$,((1,$),(2,3)))", true},
         {"COLOUR_RGB(1.,0.5,0.)", "COLOUR_RGB(1.,0.5,0.)", false},
         {"CARTESIAN_POINT(''(1.,2.))", "CARTESIAN_POINT('',(1.,2.))", false},
-        {"PERSON('1','Doe'('a','b'),$,$('c'),$)", "PERSON('1','Doe',('a','b'),$,$,('c'),$)", false},
+        {"PERSON('1','Doe'('a','b'),$('c'),$)", "PERSON('1','Doe',('a','b'),$,('c'),$)", false},
         {"ORIENTED_FACE('',*#20,.T.)", "ORIENTED_FACE('',*,#20,.T.)", false},
-        {"MEASURE_WITH_UNIT(LENGTH_MEASURE(1\n2.)#20)", "MEASURE_WITH_UNIT(LENGTH_MEASURE(12.))", true},
+        {"MEASURE_WITH_UNIT(LENGTH_MEASURE(1\n2.)#20)", "MEASURE_WITH_UNIT(LENGTH_MEASURE(12.),#20)", false},
         // In texts of other records, too.
         {"NO_SUCH('Bob's part' /* a */,A(''(1.)),'O'Neill'(2)(3),#20 #21)",
          "NO_SUCH('Bob''s part',A('',(1.)),'O''Neill',(2),(3),#20,#21)", false},

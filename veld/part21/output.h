@@ -12,7 +12,7 @@ namespace p21 {
 class Output {
 public:
     explicit Output(const char* path) : Output() { start(path); }  // so that the destructor runs if it throws
-    ~Output();                                                    // removes what was not completed
+    ~Output();                                                     // removes what was not completed
     Output(const Output&) = delete;
     Output& operator=(const Output&) = delete;
 

@@ -1,6 +1,6 @@
-#include <veld/part21/reader.h>
-
+// The reader's first pass: where the records are, and what stands for each.
 #include <veld/part21/numbering.h>
+#include <veld/part21/reader.h>
 #include <veld/part21/text.h>
 
 #include <algorithm>
@@ -60,8 +60,6 @@ VeldDesign* VeldP21Reader::read() {
         }
         read_headers();
         find_records();
-        if (m_bounds.unclosed != m_bounds.file_end)
-            m_messages.error(0, m_bounds.unclosed, "The comment that begins here has no end.");
         m_targets.enter(m_records, [this](const Record& record) {
             object_of(record.target)->p21_id(0);
             m_lacks_numbers = true;
@@ -109,6 +107,9 @@ static const char* kind_of(Span file) {
 bool VeldP21Reader::find_header() {
     const char* begin = m_next;
     bool known = false, in_header = true;
+    // One odd word before the header makes no other file of it.
+    if (!begins_statement(skip(m_next), m_bounds))
+        if (const char* p = next_statement(m_next, m_bounds); is(word_at(p), "HEADER")) m_next = p;
     while (m_next < m_bounds.end) {
         Span word = word_at(skip(m_next));
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
@@ -123,9 +124,16 @@ bool VeldP21Reader::find_header() {
         } else if (word.size() && *skip(word.end) == '(') {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
+            Head head;
+            if (head_at(skip(skip(word.end) + 1), m_bounds, head)) {
+                m_messages.error(0, word.begin, "The section %.*s has records: it is read as DATA.",
+                                 printed(word.end - word.begin), word.begin);
+                m_next = past(word);
+                return true;
+            }
             if (!keep_section(word)) leave_out_section(word);
         } else {
-            leave_out(word.begin);
+            leave_out(word.begin, 0);
         }
     }
     if (const char* kind = known ? nullptr : kind_of({begin, m_bounds.file_end}))
@@ -138,23 +146,23 @@ bool VeldP21Reader::find_header() {
 }
 
 void VeldP21Reader::find_header_record(Span keyword) {
-    const char* end = list_end(skip(keyword.end), m_bounds);
-    const char* next = end ? skip(end) : keyword.begin;
-    Span word = word_at(next);
-    if (*next == ';') {
+    const char* end = sound_list_end(keyword.begin, m_bounds);
+    const char* next = end ? skip(end) : nullptr;
+    if (next && *next == ';') {
         m_next = next + 1;
-    } else if (end && (begins_statement(next) || (word.size() && *skip(word.end) == '('))) {
+        m_headers.push_back({keyword.begin, {keyword.begin, m_next}});
+        return;
+    }
+    if (next && (begins_statement(next, m_bounds) || (is_letter(*next) && *skip(name_end(next)) == '('))) {
         m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
         m_next = next;
-    } else {
-        m_next = statement_end(next, m_bounds);
-        if (end)
-            m_messages.loss(0, next, "This follows the values of the record and was left out: \"%.*s\".",
-                            static_cast<int>(std::min<std::ptrdiff_t>(m_next - next, 60)), next);
-        else
-            m_messages.error(0, keyword.begin, "This record does not end with a parenthesis and a semicolon.");
+        m_headers.push_back({keyword.begin, std::string(keyword.begin, end) + ';'});
+        return;
     }
-    m_headers.push_back({keyword.begin, end ? end : m_next - 1});
+    m_next = next_statement(keyword.begin, m_bounds);
+    Mended mended = mend({keyword.begin, m_next}, [](Span, bool) { return -1; });
+    tell(mended, keyword.begin);
+    if (!mended.text.empty()) m_headers.push_back({keyword.begin, std::move(mended.text)});
 }
 
 // Past the word that begins or ends a section, and its semicolon.
@@ -177,22 +185,20 @@ void VeldP21Reader::begin_data(Span word) {
 }
 
 // What is no record where one should be.
-void VeldP21Reader::leave_out(const char* p) {
-    m_next = statement_end(p, m_bounds);
-    if (*p == ';') return;
-    m_messages.loss(0, p, "This is no record: \"%.*s\". It was left out.",
-                    static_cast<int>(std::min<std::ptrdiff_t>(m_next - p, 40)), p);
+void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
+    m_next = next_statement(p, m_bounds);
+    const char* end = trimmed(p, m_next);
+    if (!*p)
+        m_messages.loss(0, p, "A part of the file is overwritten with zeros: what was there is lost.");
+    else
+        m_messages.loss(number, p, "This is no record and was left out: \"%.*s\".", printed(end - p), p);
 }
 
 void VeldP21Reader::leave_out_section(Span name) {
-    m_messages.loss(0, name.begin, "The section %.*s was left out.",
-                    static_cast<int>(std::min<std::size_t>(name.size(), 40)), name.begin);
-    m_next = name.end;
-    while (m_next < m_bounds.end) {
-        const char* p = skip(m_next);
-        Span word = word_at(p);
+    m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
+    for (m_next = name.end; m_next < m_bounds.end; m_next = next_statement(m_next, m_bounds)) {
+        Span word = word_at(skip(m_next));
         if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) return;
-        m_next = statement_end(p, m_bounds);
     }
 }
 
@@ -207,23 +213,23 @@ bool VeldP21Reader::keep_section(Span name) {
     }
     Span end = word_at(p);
     if (std::memchr(name.begin, '\0', static_cast<std::size_t>(end.end - name.begin))) return false;
-    m_headers.push_back({name.begin, end.end});
+    m_headers.push_back({name.begin, std::string(name.begin, end.end) + ';'});
     m_next = past(end);
     return true;
 }
 
 bool VeldP21Reader::choose_schemas() {
     auto& names = *made(new (m_section, nullptr) ListOfString);
-    for (Span header : m_headers) {
-        if (!is(word_at(header.begin), "FILE_SCHEMA")) continue;
-        for (const char* p = header.begin; p < header.end;) {
-            if (*p == '/') p = skip(p);
+    for (const Copy& header : m_headers) {
+        if (!is(word_at(header.text.data()), "FILE_SCHEMA")) continue;
+        const Bounds bounds(header.text.data() + header.text.size());
+        for (const char* p = header.text.data(); *p != ';';) {
+            if (*p == '/') p = p21::skip(p, bounds);
             if (*p != '\'') {
-                ++p;
+                p += *p != ';';
                 continue;
             }
-            const char* end = text_end(p, m_bounds);
-            if (!end) break;
+            const char* end = text_end(p, bounds);
             if (decode_text({p + 1, end - 1}, m_decoded)) names.add(m_decoded.c_str());
             p = end;
         }
@@ -274,7 +280,7 @@ void VeldP21Reader::find_records() {
             begin_data(word);
             in_data = true;
         } else if (in_data || !word.size() || *skip(word.end) != ';') {
-            leave_out(p);
+            leave_out(p, 0);
         } else {
             leave_out_section(word);
         }
@@ -308,7 +314,7 @@ bool VeldP21Reader::goes_on() {
     if (m_next >= m_bounds.end) return false;
     const char* p = skip(m_next);
     bool is_signature = is(word_at(p), "SIGNATURE");
-    if (!is_signature) p = next_statement(m_next - 1, m_bounds.end);
+    if (!is_signature && !begins_statement(p, m_bounds)) p = next_statement(p, m_bounds);
     if (p == m_bounds.end) return false;
     if (is_signature || is(word_at(p), "ISO-10303-21")) {
         m_messages.loss(0, p, "What follows the end of the file was left out: %s.",
@@ -316,106 +322,124 @@ bool VeldP21Reader::goes_on() {
         return false;
     }
     m_messages.warning(0, p, "The file goes on after END-ISO-10303-21.");
+    m_next = p;
     return true;
-}
-
-// The end of the text without the blanks and comments there.
-static const char* without_blanks(const char* begin, const char* end) {
-    for (;;) {
-        while (end > begin && is_blank(end[-1])) --end;
-        if (end - begin < 4 || end[-1] != '/' || end[-2] != '*') return end;
-        const char* comment = end - 4;
-        while (comment > begin && (comment[0] != '/' || comment[1] != '*')) --comment;
-        if (comment[0] != '/' || comment[1] != '*') return end;
-        end = comment;
-    }
 }
 
 void VeldP21Reader::find_record() {
-    const char* start = m_next;
-    // Where one line was cut, others are too, and what is left of a number may look like another.
-    if (!m_joined.empty() && enter_joined(start, statement_end(start, m_bounds))) return;
-    if (enter_record() || enter_joined(start, m_next)) return;
-    if (m_number)
-        m_messages.loss(m_number, start, "The record is malformed and was left out.");
-    else
-        m_messages.loss(0, start, "A record begins with its number and '='; this one was left out.");
+    if (m_head.begin == m_next || head_at(m_next, m_bounds, m_head)) {
+        const Head head = m_head;
+        const char* end = record_end(head.text, m_bounds);
+        if (end && end[-2] == ')' && is_followed(end) && enter(head, head.text)) {
+            m_next = end;
+            return;
+        }
+    }
+    find_broken_record();
 }
 
-// Notes the record that begins here and makes its object; false when that can not be done.
-bool VeldP21Reader::enter_record() {
-    const char* start = m_next;
-    const char* p = start + 1;
+// Whether a record ends here, and not in its middle, where a semicolon took another character's place.
+bool VeldP21Reader::is_followed(const char* end) {
+    if (end == m_bounds.end) return true;
+    end = skip(end);
+    return head_at(end, m_bounds, m_head) || *end == ';' || begins_statement(end, m_bounds);
+}
+
+// Where the record ends is settled first, so that mending it touches no other.
+void VeldP21Reader::find_broken_record() {
+    const char* begin = m_next;
+    const char* next = next_statement(begin, m_bounds);
+    Head head;
+    if (head_at(begin, m_bounds, head)) {
+        const char* end = sound_end(head.text);
+        if (end && (end <= next || is_one(head, next)) && enter(head, head.text)) {
+            m_next = end;
+            return;
+        }
+    }
+    Mended mended = mend({begin, next}, usual_count());
+    m_messages.come_to(begin);
+    m_mended.push_back({begin, std::move(mended.text)});
+    m_number = 0;
+    bool entered;
+    {
+        const std::string& text = m_mended.back().text;
+        Elsewhere there(m_bounds, text);
+        entered = head_at(text.data(), m_bounds, head) && enter(head, begin);
+    }
+    if (!entered) {
+        m_mended.pop_back();
+        return leave_out(begin, m_number);
+    }
+    tell(mended, begin);
+    m_next = next;
+}
+
+void VeldP21Reader::tell(const Mended& mended, const char* place) {
+    for (const char* slip : mended.slips) m_messages.warning(m_number, place, "%s", slip);
+    for (const char* damage : mended.damage) m_messages.error(m_number, place, "%s", damage);
+    if (!mended.lost.empty())
+        m_messages.loss(m_number, place, "This can not be read and was left out: \"%.60s\".", mended.lost.c_str());
+    else if (mended.lossy)
+        m_messages.loss(m_number, place, "The record is damaged: values are lost or in the place of others.");
+}
+
+// Past the semicolon of the well-formed record at p; null when it is none.
+const char* VeldP21Reader::sound_end(const char* p) const {
+    p = sound_record_end(p, m_bounds);
+    return p && *(p = skip(p)) == ';' ? p + 1 : nullptr;
+}
+
+// How many values a record usually has for an entity.
+ValueCount VeldP21Reader::usual_count() {
+    return [this](Span name, bool combined) {
+        unsigned id = class_of_keyword(name);
+        if (id == no_class) return -1;
+        const Class& of = *m_classes[id];
+        auto counts = [&](const Field& field) { return !combined || field.field->declared_by == of.type; };
+        return static_cast<int>(std::count_if(of.fields.begin(), of.fields.end(), counts));
+    };
+}
+
+// A text or comment of a record can hold what looks like others, from `next` on. It is that record's when the record
+// has its entity's values so, unless there are more sound records otherwise.
+bool VeldP21Reader::is_one(const Head& head, const char* next) {
+    Head other;
+    for (bool any = false; head_at(next, m_bounds, other); any = true) {
+        const char* end = sound_end(other.text);
+        if (!end || end == m_bounds.end || !begins_statement(next = skip(end), m_bounds)) break;
+        if (any) return false;
+    }
+    if (*head.text == '(') return true;
+    Span name{head.text, name_end(head.text + 1)};
+    int usual = usual_count()(name, false);
+    return usual < 0 || static_cast<int>(list_size(skip(name.end), m_bounds)) == usual;
+}
+
+// Notes the record and makes its object; false when that can not be done.
+bool VeldP21Reader::enter(const Head& head, const char* place) {
+    const char* digits = head.number.begin;
     std::uint64_t number;
-    bool fits = p21::read_number(p, number), numbered = p != start + 1;
-    Span written{start, p};
-    p = skip(p);
+    bool fits = p21::read_number(digits, number);
     m_number = fits ? number : 0;
-    if (!numbered || *p != '=') {
-        m_number = 0;
-        m_next = statement_end(start, m_bounds);
-        return false;
-    }
-    p = skip(p + 1);
-    if (*p == '#') {  // the next record
-        m_next = p;
-        return false;
-    }
-    const char* end = statement_end(p, m_bounds);
-    if (end[-1] == ';' && end[-2] != ')') {
-        // The semicolon may be that of the end of the section or file.
-        const char* last = end - 1;
-        while (last > p && (is_name(last[-1]) || last[-1] == '-')) --last;
-        if (is({last, end - 1}, "ENDSEC") || is({last, end - 1}, "END-ISO-10303-21")) end = last;
-    }
-    m_next = end;
-    Target target = make_object(m_number, p, end);
+    Target target = make_object(m_number, head.text);
     if (!target) return false;
     if (!m_number) {
-        m_messages.loss(0, start, "No record can have the number %.*s; it gets a new one.",
-                        static_cast<int>(std::min<std::size_t>(written.size(), 40)), start);
+        m_messages.loss(0, head.begin, "No record can have the number #%.*s; it gets a new one.",
+                        printed(digits - head.number.begin), head.number.begin);
         if (fits && !m_zero) m_zero = target;
         m_lacks_numbers = true;
     }
-    if (end[-1] != ';') m_messages.error(m_number, start, "The record does not end with a semicolon.");
-    m_records.push_back({m_number, target, p});
+    m_records.push_back({m_number, target, place});
     return true;
 }
 
-// Some writers cut lines at a fixed width, be it in the middle of a name or number.
-bool VeldP21Reader::enter_joined(const char* begin, const char* end) {
-    if (end[-1] != ';' || !breaks_in_token(begin, end)) return false;
-    m_joined.push_back({begin, {}});
-    Joined& joined = m_joined.back();
-    std::remove_copy_if(begin, end, std::back_inserter(joined.text), is_break);
-    Bounds bounds(joined.text.data() + joined.text.size());
-    m_messages.come_to(begin);
-    std::swap(m_bounds, bounds);
-    const char* next = std::exchange(m_next, joined.text.data());
-    bool sound = enter_record();
-    std::swap(m_bounds, bounds);
-    m_next = sound ? end : next;
-    if (!sound) {
-        m_joined.pop_back();
-        return false;
-    }
-    m_messages.warning(m_number, begin, "The record is read as if there were no line break in it.");
-    joined.record = m_records.back().text;
-    m_records.back().text = begin;
-    return true;
-}
-
-Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const char* end) {
-    if (end[-1] != ';') {
-        const char* last = without_blanks(text, end);
-        if (last == text || last[-1] != ')') return {};  // broken off
-    }
+Target VeldP21Reader::make_object(std::uint64_t number, const char* text) {
     Target target;
+    Span keyword{text, name_end(text)};
     if (*text == '(') {
         target = make_combined(text);
-    } else {
-        Span keyword{text, name_end(text)};
-        if (!keyword.size() ? *text != '!' : *skip(keyword.end) != '(') return {};
+    } else if (keyword.size() && *skip(keyword.end) == '(') {
         unsigned id = class_of_keyword(keyword);
         if (id != no_class) {
             const Class& of = *m_classes[id];
@@ -424,11 +448,9 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text, const 
         }
     }
     if (!target) {
-        const char* values = *text == '(' ? text : skip(name_end(text + (*text == '!')));
-        const char* last = *values == '(' ? list_end(values, m_bounds) : nullptr;
-        if (!last || (*skip(last) != ';' && !begins_statement(skip(last)))) return {};
-        target = make_text_record({text, last});
-        if (!target) return {};
+        const char* end = sound_record_end(text, m_bounds);
+        if (!end) return {};
+        target = make_text_record({text, end});
     }
     VeldObject* object = object_of(target);
     if (number < VeldObject::large_number && !object->is_annexed())
@@ -447,27 +469,18 @@ bool VeldP21Reader::part_at(const char* p, Part& part) {
     return true;
 }
 
-// Finds the parts of the combined record whose parenthesis is at `text`; false when it is broken.
-bool VeldP21Reader::find_parts(const char* text) {
-    m_parts.clear();
-    const char* p = skip(text + 1);
-    for (Part part; part_at(p, part); p = next_part(part.end)) {
-        part.end = *part.values == '(' ? list_end(part.values, m_bounds) : nullptr;
-        if (!part.end) return false;
-        m_parts.push_back(part);
-    }
-    m_after_parts = skip(p + (*p == ')'));
-    return *p == ')' && !m_parts.empty();
-}
-
 // The object for a record with several entities; none when nothing can be made of them.
 Target VeldP21Reader::make_combined(const char* text) {
-    if (!find_parts(text)) return {};
     std::vector<VeldType*> entities;
-    for (const Part& part : m_parts)
+    const char* p = skip(text + 1);
+    for (Part part; part_at(p, part); p = skip(p)) {
+        p = *part.values == '(' ? list_end(part.values, m_bounds) : nullptr;
+        if (!p) return {};
         if (part.class_id != no_class) entities.push_back(m_classes[part.class_id]->type);
+    }
+    if (*p != ')' || entities.empty()) return {};
     auto& types = m_names->combination(entities);
-    if (entities.empty() || types.empty()) return {};
+    if (types.empty()) return {};
     unsigned id = class_of(types.front());
     VeldObject* object = made(types.front()->creator()(m_section, nullptr, 0));
     for (std::size_t i = 1; i < types.size(); ++i)
@@ -475,56 +488,22 @@ Target VeldP21Reader::make_combined(const char* text) {
     return Target(reinterpret_cast<char*>(object) - m_classes[id]->object, id);
 }
 
-// Keeps the text of a record that the schema has no class for; none when it could not stand in a file again.
+// Keeps the text of a record that the schema has no class for.
 Target VeldP21Reader::make_text_record(Span text) {
-    if (std::memchr(text.begin, '\0', text.size())) return {};
-    bool sound;
-    if (*text.begin == '(') {
-        if (!find_parts(text.begin) || m_after_parts < text.end) return {};
-        sound = std::all_of(m_parts.begin(), m_parts.end(), [](const Part& part) {
-            return is_well_formed({part.values, part.end});
-        });
-    } else {
-        sound = is_well_formed(text);
-    }
-    std::string remains;
-    if (!sound) {
-        if (breaks_in_token(text.begin, text.end)) return {};  // it may make sense without them
-        bool lossy = false;
-        if (*text.begin == '(') {
-            for (const Part& part : m_parts)
-                remains.append(part.keyword.begin, part.values)
-                    .append(mended({part.values, part.end}, m_bounds, lossy));
-            remains = '(' + remains + ')';
-        } else {
-            remains = mended(text, m_bounds, lossy);
-        }
-        if (remains[0] == '$') return {};
-        tell_mended(text, lossy);
-        text = {remains.data(), remains.data() + remains.size()};
-    }
     unsigned id = class_of(VeldTextRecord::veld_type().operator->());
     VeldTextRecord* record = text_record(text);
-    note_references(text);
     const char* end = name_end(text.begin + (*text.begin == '!'));
     if (*text.begin == '(')
         m_messages.warning(m_number, text.begin,
                            "The schema has no class for this combination; the record is kept as text.");
     else
         m_messages.warning(m_number, text.begin, "The schema has no entity %.*s; the record is kept as text.",
-                           static_cast<int>(std::min<std::ptrdiff_t>(end - text.begin, 80)), text.begin);
+                           printed(end - text.begin), text.begin);
     return Target(record, id);
 }
 
-void VeldP21Reader::tell_mended(Span record, bool lossy) {
-    if (lossy)
-        m_messages.loss(m_number, record.begin, "Values of this record can not be kept; '$' stands for them.");
-    else
-        m_messages.warning(m_number, record.begin,
-                           "This record lacks a value, a comma or a second apostrophe; it was mended.");
-}
-
 VeldTextRecord* VeldP21Reader::text_record(Span text) {
+    note_references(text);
     const char* copy = made(m_store->text(text.begin, text.size()));
     auto* record = made(new (m_section, nullptr) VeldTextRecord);  // last, so that a header's can be hidden
     record->record = copy;

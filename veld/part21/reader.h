@@ -5,6 +5,7 @@
 #include <veld/aggregate.h>
 #include <veld/blank.h>
 #include <veld/part21/file.h>
+#include <veld/part21/mend.h>
 #include <veld/part21/messages.h>
 #include <veld/part21/names.h>
 #include <veld/part21/targets.h>
@@ -59,14 +60,13 @@ private:
     // One of the entities of a combined record.
     struct Part {
         Span keyword;
-        const char* values;         // their parenthesis
-        const char* end = nullptr;  // of the values, once somebody has looked for it
+        const char* values;  // their parenthesis
         unsigned class_id;
     };
     struct Record {
         std::uint64_t number;
         Target target;
-        const char* text;  // its keyword, or the parenthesis of a combined record
+        const char* text;  // its keyword, or the parenthesis of a combined record; of a mended one its beginning
     };
 
     // First pass.
@@ -74,7 +74,7 @@ private:
     void find_header_record(Span keyword);
     const char* past(Span section);
     void begin_data(Span word);
-    void leave_out(const char* p);
+    void leave_out(const char* p, std::uint64_t number);
     void leave_out_section(Span name);
     bool keep_section(Span name);
     bool choose_schemas();
@@ -82,23 +82,27 @@ private:
     void look_at_the_rest(const char* rest, bool in_data);
     bool goes_on();
     void find_record();
-    bool enter_record();
-    bool enter_joined(const char* begin, const char* end);
-    Target make_object(std::uint64_t number, const char* text, const char* end);
+    bool is_followed(const char* end);
+    void find_broken_record();
+    void tell(const p21::Mended& mended, const char* place);
+    const char* sound_end(const char* p) const;
+    p21::ValueCount usual_count();
+    bool is_one(const p21::Head& head, const char* next);
+    bool enter(const p21::Head& head, const char* place);
+    Target make_object(std::uint64_t number, const char* text);
     Target make_combined(const char* text);
     Target make_text_record(Span text);
-    void tell_mended(Span record, bool lossy);
     VeldTextRecord* text_record(Span text);
     bool part_at(const char* p, Part& part);
-    bool find_parts(const char* text);
     unsigned class_of_keyword(Span keyword);
     unsigned class_of(VeldType* type);
 
     // Second pass.
     void read_headers();
     void read_records();
-    void read_joined(const Record& record);
-    void read_record(const Record& record);
+    void read_record(Target target, const char* text);
+    void read_mended(const Record& record, const std::string& text);
+    void forget_values(Target target);
     const char* read_values(const char* p, const VeldType* entity, const std::vector<Field>& fields, std::size_t first,
                             std::size_t count);
     const char* keep_length(const char* start, const char* p, const VeldType* entity, std::size_t length,
@@ -108,7 +112,8 @@ private:
     const char* read_by_hook(const char* p, Class& of, Span keyword);
     bool is_usual(const Class& of, VeldObject* object, const std::string& keyword) const;
     void keep_keywords(VeldObject* object, std::string keywords, std::uint64_t left_out);
-    void keep_field(const Field& field, const char* begin, const char* end);
+    void keep_field(const Field& field, const char* text, std::size_t length);
+    Span keep(const char*& p);
 
     // Each leaves false, with a message where one is due, when the text at p is no such value.
     bool read_value(Shape& shape, const char*& p, void* slot);
@@ -123,11 +128,10 @@ private:
     bool read_select(Shape& shape, const char*& p, void*& slot);
     bool read_aggregate(Shape& shape, const char*& p, void*& slot);
     bool read_single(Shape& shape, const char*& p, void*& slot);
-    bool read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate);
+    void read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate);
     template <class T, class Read>
-    bool read_simple_elements(const char*& p, VeldAggregate* aggregate, T none, Read read);
+    void read_simple_elements(const char*& p, VeldAggregate* aggregate, T none, Read read);
     void note_kept(VeldAggregate* aggregate);
-    bool keep_element(const char*& p, Span& text);
     void fill(VeldAggregate* aggregate, const void* elements, std::size_t count, std::size_t element_size);
 
     Target target_at(const char*& p);
@@ -140,20 +144,28 @@ private:
     bool is_too_deep(const p21::Path& selects) const { return m_depth + selects.steps.size() > p21::deepest_nesting; }
 
     Shape& shape_of(VeldType* type);
-    Span kept(Span text);
     void* remnant(Span text);
     void note_references(Span text);
     void find_kept_references();
     bool unexpected(const char* p, const char* expected);
-    bool lacks_comma(const char* p);
     const char* place();
 
     const char* skip(const char* p) const { return p21::skip(p, m_bounds); }
-    // From the end of a part of a combined record, past a comma that should not be there.
-    const char* next_part(const char* p) const {
-        p = skip(p);
-        return *p == ',' ? skip(p + 1) : p;
-    }
+    // While there is one, another text is read than the file's. It ends with a semicolon.
+    class Elsewhere {
+    public:
+        Elsewhere(p21::Bounds& bounds, const std::string& text) : m_bounds(bounds), m_before(bounds) {
+            bounds = p21::Bounds(text.data() + text.size());
+        }
+        ~Elsewhere() { m_bounds = m_before; }
+        Elsewhere(const Elsewhere&) = delete;
+        Elsewhere& operator=(const Elsewhere&) = delete;
+
+    private:
+        p21::Bounds& m_bounds;
+        const p21::Bounds m_before;
+    };
+
     template <class T> static T* made(T* object) {
         if (!object) throw std::bad_alloc();
         return object;
@@ -169,7 +181,13 @@ private:
     VeldDesignSection::Store* m_store = nullptr;
     std::unique_ptr<p21::Names> m_names;
 
-    std::vector<Span> m_headers;
+    // A copy of a record or section, with a semicolon at its end.
+    struct Copy {
+        const char* place;  // in the file
+        std::string text;
+    };
+    std::vector<Copy> m_headers;
+    p21::Head m_head;  // the one met last
     std::vector<Record, VeldPages<Record>> m_records;
     p21::Targets m_targets;
     bool m_lacks_numbers = false;               // some records have none of their own
@@ -179,17 +197,7 @@ private:
     std::vector<unsigned> m_class_ids;  // by type index
     std::unordered_map<const VeldType*, std::unique_ptr<Shape>> m_shapes;
 
-    // What find_parts found, and where the record ends.
-    std::vector<Part> m_parts;
-    const char* m_after_parts = nullptr;
-
-    // Records that line breaks spoiled in the middle of a name or number, without these; in the file's order.
-    struct Joined {
-        const char* place;  // in the file
-        std::string text;
-        const char* record = nullptr;
-    };
-    std::deque<Joined> m_joined;
+    std::deque<Copy> m_mended;  // in the file's order
 
     // The keywords met last, by a hash of theirs.
     struct Keyword {
@@ -198,6 +206,10 @@ private:
     };
     static constexpr int keyword_bits = 11;
     std::vector<Keyword> m_keywords;
+
+    // The record being read, and whether it is known to be well-formed.
+    const char* m_record = nullptr;
+    bool m_is_sound = false;
 
     // The value being read.
     std::uint64_t m_number = 0;

@@ -12,30 +12,23 @@ using namespace p21;
 
 namespace {
 
-constexpr char absent[] = "$;", derived[] = "*;";  // the semicolon stops who scans them
+bool ends_value(const char* p) { return *p == ',' || *p == ')'; }
 
-// Whether nothing is left of the value that was read up to p. The next record ends it too.
-bool is_after_value(const char* p) { return *p == ',' || *p == ')' || *p == ';' || begins_statement(p); }
-
-// How many values the list at p holds; it has at least one.
-std::size_t value_count(const char* p, const Bounds& bounds) {
-    std::size_t count = 0;
-    do p = value_end(p + 1, bounds), ++count;
-    while (*p == ',');
-    return count;
-}
+// Somebody met a record that is no well-formed one.
+struct Broken {};
 
 }  // namespace
 
 // The header's records are objects like others where the workspace has a dictionary for them.
 void VeldP21Reader::read_headers() {
     VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
-    for (Span header : m_headers) {
-        m_number = 0;
-        Span keyword = word_at(header.begin);
-        std::string name;
-        std::remove_copy_if(keyword.begin, keyword.end, std::back_inserter(name), is_break);
-        VeldDomain* domain = schema ? schema->findDomain(name.c_str()) : nullptr;
+    m_number = 0;
+    m_is_sound = true;
+    for (const Copy& header : m_headers) {
+        m_messages.come_to(header.place);
+        Elsewhere there(m_bounds, header.text);
+        Span keyword = word_at(header.text.data());
+        VeldDomain* domain = schema ? schema->findDomain(std::string(keyword.begin, keyword.end).c_str()) : nullptr;
         if (domain && domain->type()) {
             VeldObject* object = made(m_design->pnewInstance(domain, 0));
             m_design->state().add_header(object);
@@ -43,20 +36,7 @@ void VeldP21Reader::read_headers() {
             m_object = reinterpret_cast<char*>(object) - m_class->object;
             read_values(skip(keyword.end), m_class->type, m_class->fields, 0, m_class->fields.size());
         } else {
-            bool is_section = *skip(keyword.end) == ';';
-            std::string remains;
-            if (!is_section && !is_well_formed(header)) {
-                bool lossy = false;
-                remains = mended(header, m_bounds, lossy);
-                if (remains[0] == '$') {
-                    m_messages.loss(0, header.begin, "This record of the header is malformed and was left out.");
-                    continue;
-                }
-                tell_mended(header, lossy);
-                header = {remains.data(), remains.data() + remains.size()};
-            }
-            note_references(header);
-            m_design->state().add_header(text_record(header));
+            m_design->state().add_header(text_record({keyword.begin, m_bounds.end - 1}));
         }
     }
 }
@@ -71,37 +51,66 @@ void VeldP21Reader::read_records() {
         });
     for (const Record& record : m_records) {
         needed = record.text;
-        !m_joined.empty() && m_joined.front().place == record.text ? read_joined(record) : read_record(record);
+        m_number = record.number;
+        if (!m_mended.empty() && m_mended.front().place == record.text) {
+            m_messages.come_to(record.text);
+            read_mended(record, m_mended.front().text);
+            m_mended.pop_front();
+            continue;
+        }
+        m_record = record.text;
+        m_is_sound = false;
+        try {
+            read_record(record.target, record.text);
+        } catch (const Broken&) {
+            Mended mended = mend({record.text, record_end(record.text, m_bounds)}, usual_count());
+            tell(mended, record.text);
+            forget_values(record.target);
+            if (!mended.text.empty()) read_mended(record, mended.text);
+        }
     }
     m_store->spare(nullptr);
 }
 
-void VeldP21Reader::read_joined(const Record& record) {
-    const Joined& joined = m_joined.front();
-    Bounds bounds(joined.text.data() + joined.text.size());
-    m_messages.come_to(record.text);
-    std::swap(m_bounds, bounds);
-    read_record({record.number, record.target, joined.record});
-    std::swap(m_bounds, bounds);
-    m_joined.pop_front();
+void VeldP21Reader::read_mended(const Record& record, const std::string& text) {
+    Elsewhere there(m_bounds, text);
+    m_is_sound = true;
+    Head head;
+    read_record(record.target, head_at(text.data(), m_bounds, head) ? head.text : text.data());
 }
 
-void VeldP21Reader::read_record(const Record& record) {
-    Class& of = *m_classes[record.target.class_id()];
+// What was read of a broken record.
+void VeldP21Reader::forget_values(Target target) {
+    m_pointers.clear();
+    m_kept.clear();
+    m_depth = 0;
+    VeldObject* object = object_of(target);
+    auto forget = [this](VeldObject* its) {
+        m_class = m_classes[class_of(its->classType().operator->())].get();
+        m_object = reinterpret_cast<char*>(its) - m_class->object;
+        for (const Field& field : m_class->fields) {
+            keep_field(field, field.untouched ? &field.untouched : "$", 1);
+            veld_forget_note(its, m_object + field.offset);
+        }
+    };
+    forget(object);
+    if (auto* annexes = VeldAnnexes::annexes_of(object))
+        for (auto& annex : *annexes) forget(annex.object);
+}
+
+void VeldP21Reader::read_record(Target target, const char* text) {
+    Class& of = *m_classes[target.class_id()];
     m_class = &of;
-    m_object = record.target.start();
-    m_number = record.number;
+    m_object = target.start();
     if (of.type == VeldTextRecord::veld_type().raw()) return;
-    const char* p = name_end(record.text);
-    if (*record.text == '(')
-        p = read_combined(record.text, of);
+    const char* p = name_end(text);
+    if (*text == '(')
+        p = read_combined(text, of);
     else if (of.hooked)
-        p = read_by_hook(skip(p), of, {record.text, p});
+        p = read_by_hook(skip(p), of, {text, p});
     else
         p = read_values(skip(p), of.type, of.fields, 0, of.fields.size());
-    if (*p == ';' || begins_statement(p)) return;
-    m_messages.loss(m_number, p, "This follows the values of the record and was left out: \"%.*s\".",
-                    printed(statement_end(p, m_bounds) - p), p);
+    if (*p != ';') place();
 }
 
 // The values between the parentheses at p belong to these fields of the entity. Returns what follows them.
@@ -113,34 +122,28 @@ const char* VeldP21Reader::read_values(const char* p, const VeldType* entity, co
     bool more = *p != ')';
     while (more && read < count) {
         p = read_field(fields[first + read++], p);
-        more = *p == ',' || opens_value(p);
-        if (*p == ',') p = skip(p + 1);
+        more = *p == ',';
+        if (more) p = skip(p + 1);
     }
     for (std::size_t i = read; i < count; ++i)
-        if (!fields[first + i].untouched) keep_field(fields[first + i], absent, absent + 1);
+        if (!fields[first + i].untouched) keep_field(fields[first + i], "$", 1);
     if (read < count || more) p = keep_length(start, p, entity, read, count);
-    if (*p != ')') {
-        m_messages.loss(m_number, start, "The record of %s is broken off.", m_class->type->name());
-        return p;
-    }
+    if (*p != ')') place();
     return skip(p + 1);
 }
 
 // A record with more values than the entity has, or less, is written as long as it was; those at p are kept as text.
 const char* VeldP21Reader::keep_length(const char* start, const char* p, const VeldType* entity, std::size_t length,
                                        std::size_t usual) {
-    std::string more;
     m_field = nullptr;
+    place();
+    std::string more;
     while (length >= usual && *p != ')') {
-        const char* begin = p;
-        p = value_end(p, m_bounds);
-        Span text = kept({begin, trimmed(begin, p)});
+        Span text = keep(p);
         if (length++) more += ',';
         more.append(text.begin, text.end);
-        if (*p != ',') break;
-        p = skip(p + 1);
+        if (*p == ',') p = skip(p + 1);
     }
-    if (*p != ')' || length == usual) return p;  // broken off, or only a comma too many
     auto has = static_cast<unsigned>(length), of = static_cast<unsigned>(usual);
     if (length < usual)
         m_messages.error(m_number, start, "%s has %u values here and %u in the schema; the last ones are absent.",
@@ -162,74 +165,46 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
     return p;
 }
 
-// Reads the value at p and returns the comma or parenthesis after it, or the next value when there is none.
+// Reads the value at p and returns the comma or parenthesis after it.
 const char* VeldP21Reader::read_field(const Field& field, const char* p) {
     m_field = &field;
-    auto is_read = [this](const char* next) { return is_after_value(next) || lacks_comma(next); };
     char* slot = m_object + field.offset;
     const char* begin = p;
     if (*p == '$' || *p == '*') {
         char held = *p;
         p = skip(p + 1);
-        if (is_read(p)) {
-            if (held != field.untouched) keep_field(field, begin, begin + 1);
+        if (ends_value(p)) {
+            if (held != field.untouched) keep_field(field, begin, 1);
             return p;
         }
     } else if (read_value(*field.shape, p, slot) &&
                (!field.whole_number || std::fabs(*reinterpret_cast<double*>(slot)) <= largest_whole_number ||
                 unexpected(begin, "a whole number in range"))) {
         p = skip(p);
-        if (is_read(p)) {
+        if (ends_value(p)) {
             if (field.can_be_absent && veld_is_zero(field.shape->kind, slot))
                 veld_note_zero(reinterpret_cast<VeldObject*>(m_object + m_class->object), slot);
             return p;
         }
-        unexpected(p, "a comma or parenthesis");
     }
-    p = value_end(begin, m_bounds);
-    Span text{begin, trimmed(begin, p)};
-    std::string better;
-    if (breaks_in_token(text.begin, text.end)) {
-        m_messages.warning(m_number, begin, "%s is read as if there were no line break in it.", place());
-        std::remove_copy_if(text.begin, text.end, std::back_inserter(better), is_break);
-    } else if (Span rest = kept(text); rest.begin != text.begin && rest.size() > 1) {
-        better.assign(rest.begin, rest.end);
-    } else {
-        if (rest.begin == absent && field.field->redeclared) rest = {derived, derived + 1};
-        keep_field(field, rest.begin, rest.end);
-    }
-    if (better.empty()) return p;
-    better += ';';
-    Bounds bounds(better.data() + better.size());
-    std::swap(m_bounds, bounds);
-    const char* rest = read_field(field, better.data());
-    if (*rest != ';') m_messages.loss(m_number, begin, "%s: this was left out after the value: \"%s\".", place(), rest);
-    std::swap(m_bounds, bounds);
+    p = begin;
+    Span text = keep(p);
+    keep_field(field, text.begin, text.size());
     return p;
 }
 
 // The field gets no value; the text is written again in its place.
-void VeldP21Reader::keep_field(const Field& field, const char* begin, const char* end) {
+void VeldP21Reader::keep_field(const Field& field, const char* text, std::size_t length) {
     veld_keep_text(reinterpret_cast<VeldObject*>(m_object + m_class->object), *field.field, m_object + field.offset,
-                   begin, static_cast<std::size_t>(end - begin));
+                   text, length);
 }
 
-// What is written again for a value that could not be read: its text, with '$' for what no file can hold.
-p21::Span VeldP21Reader::kept(Span text) {
-    if (!text.size()) return {absent, absent + 1};
-    if (!is_well_formed(text)) {
-        bool lossy = false;
-        std::string remains = mended(text, m_bounds, lossy);
-        std::size_t size = remains.size();
-        remains += ';';
-        bool sound = size > 1 && is_well_formed({remains.data(), remains.data() + size});
-        if (lossy || !sound)
-            m_messages.loss(m_number, text.begin, "%s can not be kept: \"%.*s\".", place(),
-                            printed(text.end - text.begin), text.begin);
-        if (!sound) return {absent, absent + 1};
-        text.begin = made(m_store->text(remains.data(), size));
-        text.end = text.begin + size;
-    }
+// The text of a value of which nothing can be made; p moves past it.
+p21::Span VeldP21Reader::keep(const char*& p) {
+    place();
+    const char* begin = p;
+    p = value_end(p, m_bounds);
+    Span text{begin, trimmed(begin, p)};
     note_references(text);
     return text;
 }
@@ -255,7 +230,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     };
     const char* p = skip(text + 1);
     for (Part part; part_at(p, part);) {
-        auto [keyword, values, unused, id] = part;
+        auto [keyword, values, id] = part;
         const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
         if (entity && !is_met(entity) && turn_to_holder(entity)) {
             const std::vector<Field>& fields = m_class->fields;
@@ -265,24 +240,25 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
             const char* value = skip(values + 1);
             if (count && *value == ')') {  // another part may mean the same entity and have its values
                 empty.emplace_back(entity, keyword);
-                p = next_part(value + 1);
+                p = skip(value + 1);
             } else {
                 met.push_back(entity);
                 if (m_classes[id]->hooked)
                     if (std::string name(keyword.begin, keyword.end); !is_usual(*m_classes[id], object, name))
                         keywords += (keywords.empty() ? "" : " ") + name;
-                p = next_part(read_values(values, entity, fields, first, count));
+                p = read_values(values, entity, fields, first, count);
             }
             continue;
         }
-        const char* end = *values == '(' ? list_end(values, m_bounds) : nullptr;
-        if (!end) break;
         m_field = nullptr;
-        Span text = kept({values, end});
-        others.append(keyword.begin, keyword.end).append(text.begin, text.end);
-        p = next_part(end);
+        place();
+        p = list_end(values, m_bounds);
+        note_references({values, p});
+        others.append(keyword.begin, keyword.end).append(values, p);
+        p = skip(p);
     }
-    if (*p == ')') p = skip(p + 1);
+    if (*p != ')') place();
+    p = skip(p + 1);
     for (auto& [entity, keyword] : empty)
         if (is_met(entity)) others.append(keyword.begin, keyword.end).append("()");
     const VeldType* missing = nullptr;
@@ -291,7 +267,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
         for (const Field& field : m_class->fields) {
             const VeldType* entity = field.field->declared_by;
             if (is_met(entity) || (holder != object && VeldAnnexes::holder_of(entity, object) != holder)) continue;
-            if (!field.untouched) keep_field(field, absent, absent + 1);
+            if (!field.untouched) keep_field(field, "$", 1);
             if (!field.can_be_absent) missing = entity;
         }
     };
@@ -319,7 +295,7 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
     // A record that holds all values is read like any other, whatever its name.
-    bool ask = of.domain->p21_read_attributes && value_count(p, m_bounds) < of.fields.size();
+    bool ask = of.domain->p21_read_attributes && list_size(p, m_bounds) < of.fields.size();
     auto* attributes = ask ? of.domain->p21_read_attributes(of.domain, object, name.c_str()) : nullptr;
     std::uint64_t left_out = 0;
     if (attributes) {
@@ -373,7 +349,16 @@ void VeldP21Reader::find_kept_references() {
     auto& references = m_design->state().kept_references;
     references.reserve(m_kept_numbers.size());
     for (std::uint64_t number : m_kept_numbers) {
-        Target target = m_targets.find(number);
+        Target target = number ? m_targets.find(number) : m_zero;
         references.push_back({number, target ? object_of(target) : nullptr});
     }
+}
+
+// "oriented_edge.orientation", for a message. Nothing is told about a broken record before it is mended.
+const char* VeldP21Reader::place() {
+    if (!m_is_sound && !sound_end(m_record)) throw Broken();
+    m_is_sound = true;
+    m_place = m_class->type->name();
+    m_place = m_field ? m_place + "." + m_field->field->name() : "A value of " + m_place;
+    return m_place.c_str();
 }

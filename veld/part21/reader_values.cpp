@@ -7,7 +7,7 @@
 
 using namespace p21;
 
-static bool ends_element(const char* p) { return *p == ',' || *p == ')'; }
+static bool ends_value(const char* p) { return *p == ',' || *p == ')'; }
 
 bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {
     switch (shape.kind) {
@@ -64,12 +64,6 @@ bool VeldP21Reader::read_text(const char*& p, char*& slot) {
         slot = made(m_store->text(raw.begin, raw.size()));
     } else {
         if (!decode_text(raw, m_decoded)) return unexpected(p, "a text without NUL or half characters");
-        if (has_lone_quote(raw))
-            m_messages.warning(m_number, p, "%s: an apostrophe that is not doubled ends no text here.", place());
-        const char* line = raw.begin;
-        while ((line = std::find_if(line, raw.end, is_break)) != raw.end && !begins_statement(++line)) {
-        }
-        if (line != raw.end) m_messages.loss(m_number, p, "%s holds other records: a quote is missing.", place());
         slot = made(m_store->text(m_decoded.data(), m_decoded.size()));
         keep_form(raw, slot);
     }
@@ -79,7 +73,7 @@ bool VeldP21Reader::read_text(const char*& p, char*& slot) {
 
 // The writer has its own way to write a text, but one that nobody changes goes back with the bytes it came with.
 void VeldP21Reader::keep_form(Span raw, const char* text) {
-    std::string form = repaired_text(raw);
+    std::string form = joined_text(raw);
     if (!m_encoding_reported && !is_utf8({form.data(), form.data() + form.size()})) {
         m_encoding_reported = true;
         m_messages.warning(m_number, raw.begin,
@@ -252,9 +246,8 @@ bool VeldP21Reader::read_aggregate(Shape& shape, const char*& p, void*& slot) {
     auto* aggregate = static_cast<VeldAggregate*>(made(shape.type->creator()(m_section, nullptr, 0)));
     if (*p != ')') {
         ++m_depth;
-        bool sound = read_elements(shape, p, aggregate);
+        read_elements(shape, p, aggregate);
         --m_depth;
-        if (!sound) return false;
     }
     if (aggregate->m_count > m_field->longest_list)
         m_messages.warning(m_number, p, "%s has %u values instead of at most %u; are there commas for decimal points?",
@@ -272,11 +265,10 @@ bool VeldP21Reader::read_single(Shape& shape, const char*& p, void*& slot) {
     if (read_value(*shape.element, p, value)) {
         m_messages.warning(m_number, begin, "%s is read as a list of one value: it has no parentheses.", place());
     } else {
-        Span text;
         p = begin;
-        bool refers = *p == '#' && (shape.element->kind == VeldKind::object || shape.element->kind == VeldKind::select);
-        if (!refers || !keep_element(p, text)) return false;
-        void* reference = remnant(text);
+        if (*p != '#' || (shape.element->kind != VeldKind::object && shape.element->kind != VeldKind::select))
+            return false;
+        void* reference = remnant(keep(p));
         std::memcpy(value, &reference, sizeof reference);
     }
     auto* aggregate = static_cast<VeldAggregate*>(made(shape.type->creator()(m_section, nullptr, 0)));
@@ -293,19 +285,9 @@ void VeldP21Reader::fill(VeldAggregate* aggregate, const void* elements, std::si
     aggregate->m_count = aggregate->m_capacity = static_cast<unsigned>(count);
 }
 
-// Among elements, one that can not be read keeps its place, and its text there. False when all are better read once
-// more without the line breaks in them, or the list has no end.
-bool VeldP21Reader::keep_element(const char*& p, Span& text) {
-    const char* begin = p;
-    p = value_end(p, m_bounds);
-    const char* end = trimmed(begin, p);
-    if (!ends_element(p) || breaks_in_token(begin, end)) return false;
-    text = kept({begin, end});
-    return true;
-}
-
+// Among elements, one that can not be read keeps its place, and its text there.
 template <class T, class Read>
-bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregate, T none, Read read) {
+void VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregate, T none, Read read) {
     constexpr std::size_t most = 64;
     T few[most];
     std::size_t count = 0;
@@ -316,24 +298,12 @@ bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregat
             count = 0;
         }
         const char* begin = p;
-        if (read(p, few[count])) {
-            p = skip(p);
-            if (ends_element(p)) {
-                ++count;
-                if (*p == ',') continue;
-                break;
-            }
-            unexpected(p, "a comma or parenthesis");
+        if (!read(p, few[count]) || !ends_value(p = skip(p))) {
+            p = begin;
+            m_kept.emplace_back(m_values.size() + count * sizeof(T), keep(p));
+            few[count] = none;
         }
-        p = begin;
-        if (*p == ')') break;  // only a comma too many
-        Span text;
-        if (!keep_element(p, text)) {
-            m_kept.clear();
-            return false;
-        }
-        m_kept.emplace_back(m_values.size() + count * sizeof(T), text);
-        few[count++] = none;
+        ++count;
         if (*p == ')') break;
     }
     if (m_values.empty()) {
@@ -343,7 +313,6 @@ bool VeldP21Reader::read_simple_elements(const char*& p, VeldAggregate* aggregat
         fill(aggregate, m_values.data(), m_values.size() / sizeof(T), sizeof(T));
     }
     if (!m_kept.empty()) note_kept(aggregate);
-    return true;
 }
 
 void VeldP21Reader::note_kept(VeldAggregate* aggregate) {
@@ -353,7 +322,7 @@ void VeldP21Reader::note_kept(VeldAggregate* aggregate) {
     m_kept.clear();
 }
 
-bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate) {
+void VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* aggregate) {
     Shape& element = *shape.element;
     switch (element.kind) {
         case VeldKind::real:
@@ -382,35 +351,25 @@ bool VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
     // Inner aggregates put theirs behind those of the outer ones.
     std::size_t first = m_pointers.size();
     bool is_array = shape.type->aggregate_kind() == VeldAggregateKind::array;
-    for (;; p = skip(p + (*p == ','))) {
+    for (;; p = skip(p + 1)) {
         void* value = nullptr;
         const char* begin = p;
-        bool sound = true;
+        bool is_read = true;
         if (*p == '$') {
             if (!is_array) value = remnant({p, p + 1});
             ++p;
-        } else if (element.element && *p != '(') {
-            sound = unexpected(p, "a list of values");
         } else {
-            sound = read_value(element, p, &value);
+            is_read = element.element && *p != '(' ? unexpected(p, "a list of values") : read_value(element, p, &value);
         }
-        if (sound) p = skip(p);
-        if (!sound || (!ends_element(p) && !lacks_comma(p) && !unexpected(p, "a comma or parenthesis"))) {
+        if (!is_read || !ends_value(p = skip(p))) {
             p = begin;
-            if (*p == ')') break;  // only a comma too many
-            Span text;
-            if (!keep_element(p, text)) {
-                m_pointers.resize(first);
-                return false;
-            }
-            value = remnant(text);
+            value = remnant(keep(p));
         }
         m_pointers.push_back(value);
         if (*p == ')') break;
     }
     fill(aggregate, m_pointers.data() + first, m_pointers.size() - first, sizeof(void*));
     m_pointers.resize(first);
-    return true;
 }
 
 // What an element holds instead of an object.
@@ -426,17 +385,4 @@ bool VeldP21Reader::unexpected(const char* p, const char* expected) {
     const char* end = value_end(p, m_bounds);
     m_messages.warning(m_number, p, "%s: expected %s, found \"%.*s\".", place(), expected, printed(end - p), p);
     return false;
-}
-
-// Whether another value begins at p, before which there should be a comma.
-bool VeldP21Reader::lacks_comma(const char* p) {
-    if (opens_value(p)) m_messages.warning(m_number, p, "%s: there is no comma after a value.", place());
-    return opens_value(p);
-}
-
-// "oriented_edge.orientation"
-const char* VeldP21Reader::place() {
-    m_place = m_class->type->name();
-    m_place = m_field ? m_place + "." + m_field->field->name() : "A value of " + m_place;
-    return m_place.c_str();
 }

@@ -1,4 +1,4 @@
-// The tokens of an exchange file.
+// The grammar of an exchange file.
 //
 // Everything here reads text that ends with a semicolon and never goes past it: only texts and comments can hold
 // one, and what looks for their end takes the end of the text along. So a token needs no check for the end.
@@ -8,7 +8,6 @@
 
 #include <cstdint>
 #include <cstring>
-#include <string>
 
 #if defined(__SSE2__) || defined(_M_X64)
 #define P21_SSE2
@@ -24,13 +23,12 @@ struct Span {
 };
 
 inline bool is_digit(char c) { return static_cast<unsigned char>(c - '0') < 10; }
-inline bool is_blank(char c) { return static_cast<unsigned char>(c) <= ' '; }
-inline bool is_break(char c) { return c == '\n' || c == '\r' || c == '\0'; }  // a NUL is somebody's empty memory
+inline bool is_blank(char c) { return static_cast<unsigned char>(c - 1) < ' '; }
+inline bool is_break(char c) { return c == '\n' || c == '\r'; }
+// One before a line break was somebody's empty memory; others are a hole in the file, whose sides don't fit together.
+inline bool is_lone_nul(const char* p) { return !*p && is_break(p[1]); }
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
-inline bool is_name(char c) { return is_letter(c) || is_digit(c); }
 inline bool is_exponent_mark(char c) { return (c | 0x21) == 'e'; }  // Fortran writes 'D'
-// Whether a value begins at p that can go on no other one: there, a comma is missing.
-inline bool opens_value(const char* p) { return *p == '(' || (*p == '#' && is_digit(p[1])); }
 inline char upper(char c) { return veld_upper(c); }
 inline int hex_digit(char c) {
     if (is_digit(c)) return c - '0';
@@ -48,14 +46,10 @@ inline int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 
 
 // Where a text being scanned ends.
 struct Bounds {
-    const char* end;                          // just after the last semicolon, or whatever else stops every token
-    const char* file_end;                     // comments can go on to there
-    mutable const char* unclosed = file_end;  // the first comment that nothing closes
-    // Between these, the search for the end of a text met none but doubled quotes.
-    mutable const char *no_quote = end, *lone_quote = end;
-    // And between these, where a record goes on, no quote that a comma, parenthesis or semicolon follows.
-    mutable const char *no_end = end, *no_end_before = end;
-    mutable const char* opening = nullptr;  // past the last quote that was found in a text but seems to open another
+    const char* end;       // just after the last semicolon, or whatever else stops every token
+    const char* file_end;  // comments can go on to there
+    // Between these, no comment ends.
+    mutable const char *no_comment_end = end, *next_comment_end = end;
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
@@ -68,7 +62,7 @@ const char* skip_blanks(const char* p, const Bounds& bounds);
 
 // Past blanks and comments.
 inline const char* skip(const char* p, const Bounds& bounds) {
-    return is_blank(*p) || *p == '/' ? skip_blanks(p, bounds) : p;
+    return static_cast<unsigned char>(*p) <= ' ' || *p == '/' ? skip_blanks(p, bounds) : p;
 }
 
 // The next semicolon, quote, slash or equals sign.
@@ -91,14 +85,11 @@ inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
     return p;
 }
 
-const char* careful_text_end(const char* p, const Bounds& bounds);
-
-// Past the closing quote of the text whose opening quote is at p; null when it has none. A comma, parenthesis or
-// semicolon follows a text: other single quotes are apostrophes that somebody forgot to double.
+// Past the text whose opening quote is at p, in which quotes are doubled; null when nothing closes it.
+const char* long_text_end(const char* p, const Bounds& bounds);
 inline const char* text_end(const char* p, const Bounds& bounds) {
-    if (p[1] == '\'' && (p[2] == ',' || p[2] == ')')) return p + 2;  // most texts are empty
-    auto* quote = static_cast<const char*>(std::memchr(p + 1, '\'', static_cast<std::size_t>(bounds.end - p - 1)));
-    return quote && (quote[1] == ',' || quote[1] == ')') ? quote + 1 : careful_text_end(p, bounds);
+    if (p[1] == '\'' && p[2] != '\'') return p + 2;  // most texts are empty
+    return long_text_end(p, bounds);
 }
 
 // Which characters can stand in a name, as a table: names are looked at more than anything else.
@@ -110,9 +101,10 @@ struct NameCharacters {
     }
 };
 inline constexpr NameCharacters name_characters;
+inline bool is_name(char c) { return name_characters.can_stand[static_cast<unsigned char>(c)]; }
 
 inline const char* name_end(const char* p) {
-    while (name_characters.can_stand[static_cast<unsigned char>(*p)]) ++p;
+    while (is_name(*p)) ++p;
     return p;
 }
 
@@ -128,7 +120,7 @@ inline bool read_number(const char*& p, std::uint64_t& number) {
     return p - first < 20 || (p - first == 20 && *first == '1' && value >= 10000000000000000000u);
 }
 
-// Past the value at p, whatever it is: to the comma, parenthesis or semicolon after it, or to the next record.
+// To the comma, parenthesis or semicolon after the value at p.
 const char* value_end(const char* p, const Bounds& bounds);
 
 // Past the list in parentheses at p; null when it is broken.
@@ -138,19 +130,30 @@ inline const char* list_end(const char* p, const Bounds& bounds) {
     return *p == ')' ? p + 1 : nullptr;
 }
 
+// How many values the list at p holds.
+std::size_t list_size(const char* p, const Bounds& bounds);
+
+// Past the semicolon of the record at p, as far as one sees without looking at its values; null when one sees that
+// it is broken, or what looks like other records in its texts and comments.
+const char* record_end(const char* p, const Bounds& bounds);
+
 // The word that begins a section, ends it or names a record; "ISO-10303-21" has characters that no other name has.
 Span word_at(const char* p);
 bool is(Span word, const char* what);
 
-// Whether a record begins at p, or a section, or one ends, as far as one sees at once.
-bool begins_statement(const char* p);
+// The beginning of a record: "#12=", and behind it a name or the parenthesis of a combined record.
+struct Head {
+    const char* begin = nullptr;
+    Span number;
+    const char* text;
+};
+bool head_at(const char* p, const Bounds& bounds, Head& head);
 
-// The next one after p that begins a line or follows a semicolon; the end when there is none.
-const char* next_statement(const char* p, const char* end);
+// Whether a record begins at p, or a section, or one ends.
+bool begins_statement(const char* p, const Bounds& bounds);
 
-// Past the semicolon that ends the statement at p. Where one is missing, be it for a quote too many, what begins the
-// next statement ends it.
-const char* statement_end(const char* p, const Bounds& bounds);
+// The next one after p, the end when there is none: a record, or a section that begins a line or follows what can end.
+const char* next_statement(const char* p, const Bounds& bounds);
 
 // Past the digits of a BINARY; null when they are none: the first tells how many bits of the next do not count.
 inline const char* binary_end(const char* digits) {
@@ -162,15 +165,14 @@ inline const char* binary_end(const char* digits) {
 // Selects and aggregates can stand in each other; deeper ones are kept as text.
 inline constexpr std::size_t deepest_nesting = 200;
 
-// Whether a value, or several with commas between them, can stand in a file as it is.
-bool is_well_formed(Span values);
+// Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
+const char* token_end(const char* p);
 
-// The value with all apostrophes doubled and '$' in the place of what no file can hold; that may be all of it. `lossy`
-// turns true when it stands for more than a missing value.
-std::string mended(Span value, const Bounds& bounds, bool& lossy);
+// Past the list in parentheses at p; null when it is not well-formed.
+const char* sound_list_end(const char* p, const Bounds& bounds);
 
-// Whether a line ends in the middle of a number or name, as some writers have it.
-bool breaks_in_token(const char* p, const char* end);
+// Past the record at p, "NAME(values)" or "(A(values)B(values))"; null when it is not well-formed.
+const char* sound_record_end(const char* p, const Bounds& bounds);
 
 // The next reference in a well-formed text, past its texts, comments and addresses; the end when there is none.
 const char* next_reference(const char* p, const char* end);

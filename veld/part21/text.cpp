@@ -130,6 +130,7 @@ bool decode(Span raw, std::string& text, bool escaped) {
                 append(text, static_cast<unsigned char>(c));
             else
                 text += c;
+            sound &= c != '\0';
             ++p;
         } else if (starts_with(p, end, "\\\\")) {
             if (!escaped && p == raw.begin) text += c;  // of a path into the network
@@ -183,33 +184,15 @@ void make_utf8(char* text) {
 
 bool decode_text(Span raw, std::string& text) {
     if (std::any_of(raw.begin, raw.end, is_break)) {
-        std::string joined = repaired_text(raw);
+        std::string joined = joined_text(raw);
         return decode_text({joined.data(), joined.data() + joined.size()}, text);
     }
     return decode(raw, text, !begins_like_path(raw));
 }
 
-// The second of the two quotes of which p is the first, perhaps in the next line; null when it is alone.
-static const char* twin(const char* p, const char* end) {
-    const char* next = std::find_if_not(p + 1, end, is_break);
-    return next != end && *next == '\'' ? next : nullptr;
-}
-
-bool has_lone_quote(Span raw) {
-    for (const char* p = raw.begin; (p = std::find(p, raw.end, '\'')) != raw.end; ++p)
-        if (!(p = twin(p, raw.end))) return true;
-    return false;
-}
-
-std::string repaired_text(Span raw) {
+std::string joined_text(Span raw) {
     std::string text;
-    for (const char* p = raw.begin; p < raw.end; ++p) {
-        if (is_break(*p)) continue;
-        text += *p;
-        if (*p != '\'') continue;
-        text += *p;
-        if (const char* second = twin(p, raw.end)) p = second;
-    }
+    std::remove_copy_if(raw.begin, raw.end, std::back_inserter(text), is_break);
     return text;
 }
 

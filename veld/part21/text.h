@@ -23,11 +23,7 @@ void make_utf8(char* text);  // by question marks for what is none
 bool decode_text(Span raw, std::string& text);
 std::string encode_text(const char* text);
 
-// What stands between the quotes in one line and with all apostrophes doubled: long texts go on in the next line, be it
-// in the middle of a character.
-std::string repaired_text(Span raw);
-
-// Whether an apostrophe in the text is not doubled.
-bool has_lone_quote(Span raw);
+// What stands between the quotes, in one line: long texts go on in the next, be it in the middle of a character.
+std::string joined_text(Span raw);
 
 }  // namespace p21
