@@ -602,10 +602,12 @@ TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
 
 TEST_F(Exchange, MessagesOfOneKindEndInASum) {
     std::string records;
-    for (int i = 1; i <= 25; ++i) records += "#" + std::to_string(i) + "=NO_SUCH();\n";
-    read(file(records));
-    EXPECT_EQ(report.warnings, 25u);
-    ASSERT_EQ(messages.size(), 21u);
+    for (unsigned count = 1; count <= 25; ++count) {
+        records += "#" + std::to_string(count) + "=NO_SUCH();\n";
+        read(file(records));
+        EXPECT_EQ(report.warnings, count);
+        EXPECT_EQ(messages.size(), std::min(count, 21u));
+    }
     EXPECT_EQ(messages.back().text.find("And 5 more of this kind, the last: #25: "), 0u) << messages.back().text;
 }
 
