@@ -220,7 +220,7 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"B_SPLINE_CURVE('',-0.,$,$,$,$)", "b_spline_curve.degree"},
         {"INT_LITERAL(9007199254740993)", "int_literal"},
         {"B_SPLINE_CURVE('',1,$,.ROUND.,.U.,.X.)", "b_spline_curve.curve_form"},
-        {"SI_UNIT(*,.MIL.,.METRE.)", "si_unit.prefix"},
+        {"SI_UNIT(*,.MIL.,.METRES.)", "si_unit.prefix"},
         {"INTEGER_TUPLE_LITERAL((1,9999999999))", "integer_tuple_literal.lit_value"},
         {"CARTESIAN_POINT('',(1.,$))", "cartesian_point.coordinates"},
         {"CARTESIAN_POINT('',(1.,'x',3.))", "cartesian_point.coordinates"},
