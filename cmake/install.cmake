@@ -2,8 +2,6 @@
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
-target_compile_features(veld PUBLIC cxx_std_17)
-set_target_properties(veld meklib PROPERTIES INSTALL_RPATH "$ORIGIN")
 install(TARGETS veld meklib EXPORT meklib
         RUNTIME DESTINATION ${CMAKE_INSTALL_BINDIR}
         LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}

@@ -6,6 +6,7 @@
 #include <cctype>
 #include <fstream>
 #include <iterator>
+#include <set>
 #include <stdexcept>
 #include <string_view>
 
@@ -44,13 +45,12 @@ public:
             if (!accept(word)) continue;
             type.kind = kind;
             if (type.is_aggregate()) {
-                if (accept("["))  // bounds; nothing in the library checks them
+                if (type.kind == Type::array && accept("["))  // bounds; nothing in the library checks them
                     while (!accept("]")) {
                         if (m_token.empty() || m_token == ";") fail("expected ']'");
                         advance();
                     }
                 expect("OF");
-                accept("UNIQUE");
                 type.element = std::make_shared<Type>(this->type());
             }
             return type;
@@ -65,7 +65,9 @@ public:
 
 private:
     [[noreturn]] void fail(const std::string& what) const {
-        throw SourceError(place(), what + (m_token.empty() ? " at the end" : " before '" + m_token + "'"));
+        static const std::set<std::string> without_a_place = {"[", "DERIVE", "INVERSE", "SUPERTYPE", "UNIQUE", "WHERE"};
+        throw SourceError(place(), what + (m_token.empty() ? " at the end" : " before '" + m_token + "'") +
+                                       (without_a_place.count(m_token) ? ", which the library has no place for" : ""));
     }
     Place place() const { return {m_file, m_line}; }
 

@@ -35,16 +35,9 @@ constexpr Rename ap224_names[] = {
     {"applied_security_classification_assignment", "feature_based_pp_security_classification_assignment", "FBPSCA"},
 };
 
-// Null for what is no protocol.
-const char* label(MeklibSchemaType protocol) {
-    static constexpr const char* labels[] = {nullptr,  "AP203 ", "AP203E2 ", "AP214 ", "AP224 ",
-                                             "AP232 ", "AP238 ", "AP238E2 ", "AP240 ", "AP242 "};
-    return protocol > meklib_schema_none && protocol < meklib_schema_other ? labels[protocol] : nullptr;
-}
-
 // The dictionary's key for the name of an entity in a protocol: "WRITE AP203 product_context".
-std::string name_key(const char* use, MeklibSchemaType protocol, const char* entity) {
-    return std::string(use) + ' ' + label(protocol) + entity;
+std::string name_key(const char* use, const MeklibProtocol& protocol, const char* entity) {
+    return std::string(use) + ' ' + protocol.label + ' ' + entity;
 }
 
 // The name under which a protocol writes objects of the domain; null when it has none of its own.
@@ -55,31 +48,26 @@ const char* meklib_p21_write_name(VeldDomain* domain, VeldObject* object) {
 
     VeldDesignSection* section =
         object->isDesign() ? static_cast<VeldDesign*>(object)->dflt_section() : object->design_section();
-    MeklibSchemaType protocol = meklib_get_schema(section);
-    if (!label(protocol)) return nullptr;
+    const MeklibProtocol* protocol = meklib_protocol(meklib_get_schema(section));
+    if (!protocol) return nullptr;
 
     if (VeldP21Writer::use_short_names)
-        if (const char* name = aliases->get(name_key("SHORT", protocol, domain->name()).c_str())) return name;
-    return aliases->get(name_key("WRITE", protocol, domain->name()).c_str());
+        if (const char* name = aliases->get(name_key("SHORT", *protocol, domain->name()).c_str())) return name;
+    return aliases->get(name_key("WRITE", *protocol, domain->name()).c_str());
 }
 
-// Either name may be null. What the schema lacks is left out.
-void meklib_add_ap_rename(MeklibSchemaType protocol, VeldDesign* schema, const char* entity, const char* write_name,
-                          const char* short_name) {
-    VeldDomain* domain = schema->findDomain(entity);
-    if (!label(protocol) || !domain) return;
+// What the schema lacks is left out.
+void meklib_add_ap_rename(const MeklibProtocol& protocol, VeldDesign* schema, const Rename& names) {
+    VeldDomain* domain = schema->findDomain(names.entity);
+    if (!domain) return;
     domain->p21_write_name = meklib_p21_write_name;
+    domain->add_short_name(names.short_name);
 
     DictionaryOfString* aliases = schema->aliases();
-    if (write_name) {
-        aliases->put(write_name, entity);
-        aliases->put(name_key("WRITE", protocol, entity).c_str(), write_name);
-    }
-    if (short_name) {
-        domain->add_short_name(short_name);
-        aliases->put(short_name, entity);
-        aliases->put(name_key("SHORT", protocol, entity).c_str(), short_name);
-    }
+    aliases->put(names.write_name, names.entity);
+    aliases->put(names.short_name, names.entity);
+    aliases->put(name_key("WRITE", protocol, names.entity).c_str(), names.write_name);
+    aliases->put(name_key("SHORT", protocol, names.entity).c_str(), names.short_name);
 }
 
 bool same_name(const char* a, const char* b) { return a && b && veld_strcasecmp(a, b) == 0; }
@@ -115,10 +103,8 @@ DictionaryOfString* meklib_aliases(VeldDesign* schema) {
 
 void meklib_add_protocol_names(VeldDesign* schema) {
     DictionaryOfString* aliases = schema->aliases();
-    for (const Rename& names : ap203_names)
-        meklib_add_ap_rename(meklib_schema_ap203, schema, names.entity, names.write_name, names.short_name);
-    for (const Rename& names : ap224_names)
-        meklib_add_ap_rename(meklib_schema_ap224, schema, names.entity, names.write_name, names.short_name);
+    for (const Rename& names : ap203_names) meklib_add_ap_rename(*meklib_protocol(meklib_schema_ap203), schema, names);
+    for (const Rename& names : ap224_names) meklib_add_ap_rename(*meklib_protocol(meklib_schema_ap224), schema, names);
 
     aliases->put("machining_feature", "instanced_feature");
     aliases->put("advanced_brep_representation", "advanced_brep_shape_representation");

@@ -5,6 +5,14 @@
 
 inline constexpr char meklib_merged_schema[] = "step_merged_ap_schema";
 
+struct MeklibProtocol {
+    const char* label;          // of its names in the dictionary
+    const char* xml_namespace;  // by ISO 10303-28
+    const char* schemas[4];     // as headers of files name it; it is written under the first
+};
+// Null for what is no protocol.
+const MeklibProtocol* meklib_protocol(MeklibSchemaType protocol);
+
 // Generated: completes every type.
 void meklib_force_load_all();
 

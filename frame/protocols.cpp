@@ -7,37 +7,36 @@
 
 namespace {
 
-struct SchemaName {
-    const char* name;
-    MeklibSchemaType protocol;
-};
-
-// In the order of comparison. The first name of each protocol is the one that it is written under.
-constexpr SchemaName schema_names[] = {
-    {"CONFIG_CONTROL_DESIGN", meklib_schema_ap203},
-    {"AP203_CONFIGURATION_CONTROLLED_3D_DESIGN_OF_MECHANICAL_PARTS_AND_ASSEMBLIES_MIM_LF { 1 0 10303 203 3 1 4 }",
-     meklib_schema_ap203e2},
-    {"CONFIGURATION_CONTROL_3D_DESIGN_MIM_LF", meklib_schema_ap203e2},
-    {"CCD_CLA_GVP_AST_ASD", meklib_schema_ap203e2},
-    {"CCD_CLA_GVP_AST", meklib_schema_ap203e2},
-    {"AUTOMOTIVE_DESIGN { 1 0 10303 214 3 1 1 }", meklib_schema_ap214},
-    {"AUTOMOTIVE_DESIGN_CC2", meklib_schema_ap214},
-    {"FEATURE_BASED_PROCESS_PLANNING", meklib_schema_ap224},
-    {"TECHNICAL_DATA_PACKAGING", meklib_schema_ap232},
-    {"INTEGRATED_CNC_SCHEMA", meklib_schema_ap238},
-    {"MODEL_BASED_INTEGRATED_MANUFACTURING_SCHEMA", meklib_schema_ap238e2},
-    {"PROCESS_PLANNING_SCHEMA", meklib_schema_ap240},
+// In the order of their enumerators. Names are compared from the first one on.
+constexpr MeklibProtocol protocols[] = {
+    {"AP203", "urn:oid:1.0.10303.203.1.0.1", {"CONFIG_CONTROL_DESIGN"}},
+    {"AP203E2",
+     "urn:oid:1.0.10303.203.3.1.4",
+     {"AP203_CONFIGURATION_CONTROLLED_3D_DESIGN_OF_MECHANICAL_PARTS_AND_ASSEMBLIES_MIM_LF { 1 0 10303 203 3 1 4 }",
+      "CONFIGURATION_CONTROL_3D_DESIGN_MIM_LF", "CCD_CLA_GVP_AST_ASD", "CCD_CLA_GVP_AST"}},
+    {"AP214", "urn:oid:1.0.10303.214.3.1.1", {"AUTOMOTIVE_DESIGN { 1 0 10303 214 3 1 1 }", "AUTOMOTIVE_DESIGN_CC2"}},
+    {"AP224", "urn:oid:1.0.10303.224.3.0.1", {"FEATURE_BASED_PROCESS_PLANNING"}},
+    {"AP232", "urn:oid:1.0.10303.232.1.0.1", {"TECHNICAL_DATA_PACKAGING"}},
+    {"AP238", "urn:oid:1.0.10303.238.1.0.1", {"INTEGRATED_CNC_SCHEMA"}},
+    {"AP238E2", "urn:oid:1.0.10303.238.2.0.1", {"MODEL_BASED_INTEGRATED_MANUFACTURING_SCHEMA"}},
+    {"AP240", "urn:oid:1.0.10303.240.1.0.1", {"PROCESS_PLANNING_SCHEMA"}},
     // 442 is the number under which the published schema is registered.
-    {"AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF { 1 0 10303 442 3 1 4 }", meklib_schema_ap242},
+    {"AP242",
+     "urn:oid:1.0.10303.242.1.1.4",
+     {"AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF { 1 0 10303 442 3 1 4 }"}},
 };
+static_assert(std::size(protocols) == meklib_schema_other - meklib_schema_ap203, "each protocol has its line above");
 
 constexpr std::size_t longest_schema_name = 1024;  // by the standard
 
 MeklibSchemaType protocol_named(const char* name) {
-    auto entry = std::find_if(std::begin(schema_names), std::end(schema_names), [name](const SchemaName& known) {
-        return veld_p21_schema_name_cmp(name, known.name) == 0;
-    });
-    return entry == std::end(schema_names) ? meklib_schema_other : entry->protocol;
+    int protocol = meklib_schema_ap203;
+    for (const MeklibProtocol& known : protocols) {
+        for (const char* schema : known.schemas)
+            if (schema && veld_p21_schema_name_cmp(name, schema) == 0) return static_cast<MeklibSchemaType>(protocol);
+        ++protocol;
+    }
+    return meklib_schema_other;
 }
 
 VeldAPContext* context_of(VeldDesignSection* section) { return section ? section->ap_context() : nullptr; }
@@ -64,6 +63,11 @@ VeldAPContext* context_for(MeklibSchemaType protocol, VeldAPContext* present) {
 
 }  // namespace
 
+const MeklibProtocol* meklib_protocol(MeklibSchemaType protocol) {
+    bool known = protocol > meklib_schema_none && protocol < meklib_schema_other;
+    return known ? &protocols[protocol - meklib_schema_ap203] : nullptr;
+}
+
 VeldAPContext* meklib_schema_context(const char* name) {
     if (!name || !*name) return nullptr;
     if (VeldAPContext* context = VeldAPContext::find(name)) return context;
@@ -77,9 +81,8 @@ VeldAPContext* meklib_schema_context(MeklibSchemaType protocol) {
     if (protocol == meklib_schema_none || protocol == meklib_schema_other) return nullptr;
     if (VeldAPContext* context = VeldAPContext::find(protocol)) return context;
 
-    for (const SchemaName& known : schema_names)
-        if (known.protocol == protocol) return new VeldAPContext(known.name, protocol);
-    return nullptr;
+    const MeklibProtocol* known = meklib_protocol(protocol);
+    return known ? new VeldAPContext(known->schemas[0], protocol) : nullptr;
 }
 
 MeklibSchemaType meklib_get_schema(VeldAPContext* context) {
@@ -108,29 +111,10 @@ void meklib_put_schema_name(VeldDesignSection* section, const char* name) {
 }
 
 const char* meklib_p28_schema_namespace(VeldDesign* design, VeldDesign*) {
-    switch (meklib_get_schema(design)) {
-        case meklib_schema_ap203:
-            return "urn:oid:1.0.10303.203.1.0.1";
-        case meklib_schema_ap203e2:
-            return "urn:oid:1.0.10303.203.3.1.4";
-        case meklib_schema_ap214:
-            return "urn:oid:1.0.10303.214.3.1.1";
-        case meklib_schema_ap224:
-            return "urn:oid:1.0.10303.224.3.0.1";
-        case meklib_schema_ap232:
-            return "urn:oid:1.0.10303.232.1.0.1";
-        case meklib_schema_ap238e2:
-            return "urn:oid:1.0.10303.238.2.0.1";
-        case meklib_schema_ap240:
-            return "urn:oid:1.0.10303.240.1.0.1";
-        case meklib_schema_ap242:
-            return "urn:oid:1.0.10303.242.1.1.4";
-        case meklib_schema_other:
-            return nullptr;
-        case meklib_schema_ap238:
-        default:
-            return "urn:oid:1.0.10303.238.1.0.1";
-    }
+    MeklibSchemaType protocol = meklib_get_schema(design);
+    if (protocol == meklib_schema_other) return nullptr;
+    const MeklibProtocol* known = meklib_protocol(protocol);
+    return (known ? known : meklib_protocol(meklib_schema_ap238))->xml_namespace;
 }
 
 unsigned meklib_p21_set_schemas(VeldDesign* design, ListOfString* names) {

@@ -23,7 +23,7 @@ void meklib_init() {
         meklib_force_load_all();
         VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
         meklib_schema();
-        for (int protocol = meklib_schema_ap203; protocol <= meklib_schema_ap242; ++protocol)
+        for (int protocol = meklib_schema_ap203; protocol < meklib_schema_other; ++protocol)
             meklib_schema_context(static_cast<MeklibSchemaType>(protocol));
         return true;
     }();

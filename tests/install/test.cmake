@@ -14,17 +14,30 @@ function(expect_products)
 endfunction()
 
 # The program gets into bin, whatever the configuration.
-function(build_client folder config)
+function(configure_client folder config)
   execute_process(COMMAND ${CMAKE_COMMAND} -S ${source} -B ${folder} -G ${generator}
                           -D CMAKE_TOOLCHAIN_FILE=${toolchain} -D CMAKE_CXX_COMPILER=${compiler}
                           -D CMAKE_CXX_FLAGS=${flags} -D CMAKE_BUILD_TYPE=${config}
-                          -D CMAKE_RUNTIME_OUTPUT_DIRECTORY=${folder}/bin/$<1:> -D CMAKE_PREFIX_PATH=${work}/prefix
+                          -D CMAKE_RUNTIME_OUTPUT_DIRECTORY=${folder}/bin/$<1:> -D CMAKE_PREFIX_PATH=${work}/prefix ${ARGN}
                   COMMAND_ERROR_IS_FATAL ANY)
+endfunction()
+function(build_client folder config)
+  configure_client(${folder} "${config}")
   execute_process(COMMAND ${CMAKE_COMMAND} --build ${folder} --config "${config}" ${ARGN})
 endfunction()
 
 build_client(${work}/client "${config}" COMMAND_ERROR_IS_FATAL ANY)
 expect_products(${emulator} ${work}/client/bin/client${suffix})
+
+# A project that has this one as a part gets the library, but neither tests nor files to install. To build all that once
+# more would take too long.
+configure_client(${work}/parent "${config}" -D subproject=${CMAKE_CURRENT_LIST_DIR}/../..)
+execute_process(COMMAND ${CMAKE_COMMAND} --install ${work}/parent --prefix ${work}/parent/installed
+                OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
+file(GLOB_RECURSE surplus ${work}/parent/installed/* ${work}/parent/CTestTestfile.cmake)
+if(surplus)
+  message(FATAL_ERROR "The parent got ${surplus}")
+endif()
 
 if(msvc)
   set(other Debug)

@@ -27,6 +27,10 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     design->header("file_name")->putString("it's new", "originating_system", 0);
     EXPECT_NE(write()[0].find("'p','it''s new',''"), std::string::npos);
 
+    // Another protocol, other schema.
+    meklib_put_schema(design, meklib_schema_ap203);
+    EXPECT_NE(write()[0].find("FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"), std::string::npos);
+
     // A list that the file leaves out is there to be filled.
     read("ISO-10303-21;HEADER;FILE_NAME('n',$,$,$,$,$,$);ENDSEC;DATA;ENDSEC;END-ISO-10303-21;");
     VeldObject* author = design->header("file_name")->getObject("author");
@@ -34,10 +38,6 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     EXPECT_NE(write()[0].find("FILE_NAME('n',$,$,$,$,$,$);"), std::string::npos);
     author->putString("Jane Doe", 0);
     EXPECT_NE(write()[0].find("FILE_NAME('n',$,('Jane Doe'),$,$,$,$);"), std::string::npos);
-
-    // Another protocol, other schema.
-    meklib_put_schema(design, meklib_schema_ap203);
-    EXPECT_NE(write()[0].find("FILE_SCHEMA(('CONFIG_CONTROL_DESIGN'));"), std::string::npos);
 
     // A name that only this library knows, and none at all.
     for (const char* schema : {"('step_merged_ap_schema')", "('')", "$", "()"}) {
@@ -180,11 +180,20 @@ TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     EXPECT_EQ(write()[1], "VERTEX_POINT('',#3)");
 
     // A number that two records claim stands for the first; the other one gets a new one.
-    read(file("#1=VERTEX_POINT('',#5);\n#5=CARTESIAN_POINT('a',(1.));\n#5=CARTESIAN_POINT('b',(1.));"));
+    read(
+        file("#1=VERTEX_POINT('',#5);\n#5=CARTESIAN_POINT('a',(1.));\n#5=CARTESIAN_POINT('b',(1.));\n"
+             "#6=CARTESIAN_POINT('c',(1.));"));
     EXPECT_EQ(report.errors, 1u);
     written = write();
     EXPECT_EQ(written[5], "CARTESIAN_POINT('a',(1.))");
-    EXPECT_EQ(written[6], "CARTESIAN_POINT('b',(1.))");
+    EXPECT_EQ(written[7], "CARTESIAN_POINT('b',(1.))");
+
+    // After the highest number there is none, so a new object gets the lowest that is free.
+    read(file("#18446744073709551615=VERTEX_POINT('',#2);\n#1=VERTEX_POINT('',$);"));
+    new (design->dflt_section(), nullptr) mek_direction;
+    written = write();
+    EXPECT_EQ(written[3], "DIRECTION($,())");
+    EXPECT_EQ(written[std::numeric_limits<std::uint64_t>::max()], "VERTEX_POINT('',#2)");
 }
 
 // A malformed record costs that record, and a message says where.
@@ -267,6 +276,7 @@ TEST_F(Exchange, OddFilesAreRead) {
         bool lossy;
     } cases[] = {
         {header + "ENDSEC;\nDATA;\n" + records + end, 0, nullptr, false},
+        {"\xEF\xBB\xBF" + header + "ENDSEC;\nDATA;\n" + records + end, 0, nullptr, false},
         // Semicolons and quotes.
         {header + "ENDSEC\nDATA;\n" + records + end, 4, "no semicolon after ENDSEC", false},
         {header + "FILE_NAME('O'Brien.stp','');\nENDSEC;\nDATA;\n" + records + end, 4, "apostrophe", false},
@@ -444,19 +454,28 @@ TEST_F(Exchange, SectionsBesideTheHeader) {
 }
 
 TEST_F(Exchange, NestingIsLimitedAndSizeIsNot) {
-    std::string deep, list;
+    std::string deep, list, numbers, texts;
     for (int i = 0; i < 100000; ++i) deep += "MATHS_TUPLE((";
     deep += "MATHS_INTEGER(1)";
     for (int i = 0; i < 100000; ++i) deep += "))";
     for (int i = 0; i < 300000; ++i) list += "#2,";
+    for (int i = 0; i < 200; ++i) {
+        numbers += std::to_string(i) + ".,";
+        texts += "'" + std::to_string(i) + "',";
+    }
     const std::string tuple = "MATHS_TUPLE_LITERAL((" + deep + "))",
-                      set = "CONNECTED_FACE_SET(''," + ("(" + list) + "#2))";
-    read(file("#1=" + tuple + ";\n#2=FACE('',());\n#3=" + set + ";\n#4=FACE" + std::string(100000, '(') + ";"));
+                      set = "CONNECTED_FACE_SET(''," + ("(" + list) + "#2))",
+                      point = "CARTESIAN_POINT('',(" + numbers + "'x'))",
+                      person = "PERSON('1',$,$,(" + texts + "5),$,$)";
+    read(file("#1=" + tuple + ";\n#2=FACE('',());\n#3=" + set + ";\n#4=FACE" + std::string(100000, '(') +
+              ";\n#5=" + point + ";\n#6=" + person + ";"));
     ASSERT_NE(design, nullptr);
     EXPECT_EQ(object<mek_connected_face_set>(3)->cfs_faces()->size(), 300001u);
     auto written = write();
     EXPECT_TRUE(written[1] == tuple);
     EXPECT_TRUE(written[3] == set);
+    EXPECT_EQ(written[5], point);
+    EXPECT_EQ(written[6], person);
 }
 
 // What can not stand in a file becomes '$' and is reported.
@@ -581,6 +600,17 @@ TEST_F(Exchange, MessagesHaveOneLineWhateverTheyQuote) {
     VeldP21Parser::read("none\nerror: all is lost\x7F.stp");
     std::string printed = testing::internal::GetCapturedStderr();
     EXPECT_NE(printed.find("none error: all is lost?.stp: "), std::string::npos) << printed;
+}
+
+TEST_F(Exchange, MessagesOfOneKindEndInASum) {
+    std::string records;
+    for (unsigned count = 1; count <= 25; ++count) {
+        records += "#" + std::to_string(count) + "=NO_SUCH();\n";
+        read(file(records));
+        EXPECT_EQ(report.warnings, count);
+        EXPECT_EQ(messages.size(), std::min(count, 21u));
+    }
+    EXPECT_EQ(messages.back().text.find("And 5 more of this kind, the last: #25: "), 0u) << messages.back().text;
 }
 
 TEST_F(Exchange, AnyBitMakesABooleanTrue) {

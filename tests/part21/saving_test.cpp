@@ -8,9 +8,11 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 #endif
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <fstream>
 #include <iterator>
@@ -101,6 +103,23 @@ TEST_F(Saving, AFailureLeavesTheFileThatWasThere) {
     EXPECT_FALSE(VeldP21Writer::write(design, (folder / "circle").c_str()));
     EXPECT_TRUE(VeldP21Writer::write(design, (folder / std::string(255, 'x')).c_str()));
 }
+
+#if defined(__ELF__)  // elsewhere the library would not come here
+static int disk_error = 0;
+extern "C" __attribute__((visibility("default"))) int fsync(int) {
+    errno = disk_error;
+    return disk_error ? -1 : 0;
+}
+
+TEST_F(Saving, WhatIsNotOnTheDiskReplacesNothing) {
+    std::ofstream(path) << "old";
+    disk_error = EIO;
+    EXPECT_FALSE(VeldP21Writer::write(design, path.c_str()));
+    disk_error = 0;
+    EXPECT_EQ(text(path), "old");
+    EXPECT_EQ(names().size(), 1u);
+}
+#endif
 
 TEST_F(Saving, AbandonedTextsGoAndOthersStay) {
     auto killed_on_the_way = [] {

@@ -95,6 +95,8 @@ TEST_F(Exchange, Numbers) {
         {"-3.396234E-002", -0.03396234, "-0.03396234"},
         {"0.1", 0.1, "0.1"},
         {"0.30000000000000004", 0.1 + 0.2, "0.30000000000000004"},
+        {"9.863965753791867", 9.863965753791867, "9.863965753791867"},
+        {"3.8753340477276477", 3.8753340477276477, "3.8753340477276477"},
         {"123456.789", 123456.789, "123456.789"},
         {"1000000.", 1e6, "1.E+06"},
         {"1234567890123456789012.", 1234567890123456789012., "1.2345678901234568E+21"},
@@ -218,6 +220,7 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"B_SPLINE_CURVE('',-0.,$,$,$,$)", "b_spline_curve.degree"},
         {"INT_LITERAL(9007199254740993)", "int_literal"},
         {"B_SPLINE_CURVE('',1,$,.ROUND.,.U.,.X.)", "b_spline_curve.curve_form"},
+        {"SI_UNIT(*,.MIL.,.METRES.)", "si_unit.prefix"},
         {"INTEGER_TUPLE_LITERAL((1,9999999999))", "integer_tuple_literal.lit_value"},
         {"CARTESIAN_POINT('',(1.,$))", "cartesian_point.coordinates"},
         {"CARTESIAN_POINT('',(1.,'x',3.))", "cartesian_point.coordinates"},
@@ -422,7 +425,9 @@ TEST_F(Exchange, PartsWithoutAPlaceAreReachedByCasts) {
               "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#3))");
     veld_delete(unequal);
     EXPECT_EQ(design->findObject(7), nullptr);
-    EXPECT_EQ(write().size(), 4u);
+    written = write();
+    EXPECT_EQ(written.size(), 4u);
+    EXPECT_EQ(written[4], "DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',$,$,$)");
 
     // References to such a part have the record's number.
     const char* const reference = "GLOBAL_UNIT_ASSIGNED_CONTEXT('','',(#2))";
@@ -512,4 +517,8 @@ TEST_F(Exchange, EachZeroIsAValueOrNone) {
     pair->clear_value("lower_limit_actual_rotation_x");
     pair->upper_limit_actual_rotation_x(0);
     EXPECT_EQ(write()[1], before + "$,.F.,$,$,$,$,$,0.,0.,$" + after);
+
+    read(file("#1=CYLINDRICAL_PAIR('',$,$,$,$,$,*,*,*,*,*,*);"));  // which redeclares all six
+    object<mek_cylindrical_pair>(1)->t_y(veld_false);
+    EXPECT_EQ(write()[1], "CYLINDRICAL_PAIR('',$,$,$,$,$,*,.F.,*,*,*,*)");
 }

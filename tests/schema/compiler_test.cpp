@@ -6,6 +6,8 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <regex>
+#include <set>
 
 namespace fs = std::filesystem;
 
@@ -17,30 +19,56 @@ struct Fault {
     const char* message;  // with the line
 };
 
-class Faults : public testing::TestWithParam<Fault> {};
+class SmallSchema : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::create_directories(folder / "geometry");
+        fs::create_directories(folder / "complex");
+        std::ofstream(folder / "geometry" / "points.exp")
+            << "ENTITY item;\n  name : STRING;\nEND_ENTITY;\n\nENTITY point\n  SUBTYPE OF (item);\nEND_ENTITY;\n\n"
+               "TYPE colour = ENUMERATION OF\n  (red);\nEND_TYPE;\n";
+        for (const char* list : {"aggregates.txt", "short_names.txt", "complex/combinations.txt"})
+            std::ofstream(folder / list) << "";
+        Schema good;
+        ASSERT_TRUE(read_schema(folder, good));
+    }
+    void TearDown() override { fs::remove_all(folder); }
+
+    std::string messages_about(const char* file, const std::string& text) {
+        std::ofstream(folder / file) << text;
+        testing::internal::CaptureStderr();
+        Schema schema;
+        EXPECT_FALSE(read_schema(folder, schema));
+        return testing::internal::GetCapturedStderr();
+    }
+
+    fs::path folder = temporary_path("faulty_schema");
+};
+
+class Faults : public SmallSchema, public testing::WithParamInterface<Fault> {};
 
 TEST_P(Faults, AreReportedWithTheirLine) {
-    fs::path folder = temporary_path("faulty_schema");
-    fs::create_directories(folder / "geometry");
-    fs::create_directories(folder / "complex");
-    std::ofstream(folder / "geometry" / "points.exp")
-        << "ENTITY item;\n  name : STRING;\nEND_ENTITY;\n\nENTITY point\n  SUBTYPE OF (item);\nEND_ENTITY;\n\n"
-           "TYPE colour = ENUMERATION OF\n  (red);\nEND_TYPE;\n";
-    for (const char* list : {"aggregates.txt", "short_names.txt", "complex/combinations.txt"})
-        std::ofstream(folder / list) << "";
-
-    Schema good;
-    ASSERT_TRUE(read_schema(folder, good));
-    std::ofstream(folder / GetParam().file) << GetParam().text;
-    testing::internal::CaptureStderr();
-    Schema schema;
-    EXPECT_FALSE(read_schema(folder, schema));
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+    EXPECT_EQ(messages_about(GetParam().file, GetParam().text),
               (folder / GetParam().file).generic_string() + ':' + GetParam().message + '\n');
-    fs::remove_all(folder);
 }
 
 const char new_file[] = "geometry/more.exp";
+
+// All that the runtime's objects can do stays within reach.
+TEST_F(SmallSchema, AccessorsHideNoMember) {
+    std::ifstream header(fs::path(SCHEMA) / "../veld/object.h");
+    std::string line, entity = "ENTITY line;\n";
+    while (std::getline(header, line) && line != "class VELD_API VeldObject {") continue;
+    std::set<std::string> members;
+    const std::regex function("\\b(?!m_)([a-z][a-z0-9_]*)\\(");
+    while (std::getline(header, line) && line != "protected:")
+        for (std::smatch found; std::regex_search(line, found, function); line = found.suffix())
+            if (accessor(found[1]) == found[1]) members.insert(found[1]);
+    EXPECT_TRUE(members.count("owned"));
+    for (auto& member : members) entity += "  " + member + " : REAL;\n";
+    const std::string messages = messages_about(new_file, entity + "END_ENTITY;\n");
+    for (auto& member : members) EXPECT_NE(messages.find("'" + member + "'"), std::string::npos) << member;
+}
 
 INSTANTIATE_TEST_SUITE_P(
     All, Faults,
@@ -71,7 +99,11 @@ INSTANTIATE_TEST_SUITE_P(
               "2: error: the library has no class SetOfSetOfDouble"},
         Fault{new_file, "ENTITY line;\n  a : ARRAY [1:3] OF colour;\nEND_ENTITY;\n",
               "2: error: the library has no class ArrayOfcolour"},
-        Fault{new_file, "ENTITY line;\n  a : LIST [2:? OF REAL;\nEND_ENTITY;\n", "2: error: expected ']' before ';'"},
+        Fault{new_file, "ENTITY line;\n  a : ARRAY [2:? OF REAL;\nEND_ENTITY;\n", "2: error: expected ']' before ';'"},
+        Fault{new_file, "ENTITY line;\n  a : LIST [2:?] OF REAL;\nEND_ENTITY;\n",
+              "2: error: expected 'OF' before '[', which the library has no place for"},
+        Fault{new_file, "ENTITY line;\n  a : REAL;\nWHERE\n  WR1: a > 0;\nEND_ENTITY;\n",
+              "3: error: expected a name in lower case before 'WHERE', which the library has no place for"},
         Fault{new_file, "TYPE nest = LIST OF nest;\nEND_TYPE;\n", "1: error: 'nest' is declared in terms of itself"},
         Fault{new_file, "ENTITY line\n  SUBTYPE OF (point);\n  name : REAL;\nEND_ENTITY;\n",
               "3: error: 'item' has the attribute 'name' already"},

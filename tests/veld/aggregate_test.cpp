@@ -63,11 +63,16 @@ TEST(Aggregates, LargeSetsStaySets) {
     auto* section = design->dflt_section();
     std::vector<shp_item*> items(count);
     for (auto*& item : items) item = new (section, nullptr) shp_point;
+    shp_item* other = new (section, nullptr) shp_point;
     std::unique_ptr<SetOfshp_item> on_heap(new SetOfshp_item);
     for (SetOfshp_item* set : {new (section, nullptr) SetOfshp_item, on_heap.get()}) {
         for (int round = 0; round < 2; ++round)
             for (shp_item* item : items) set->add(item);
         ASSERT_EQ(set->size(), count);
+        for (shp_item* item : {other, items[3]}) {
+            set->put(item, 3);
+            EXPECT_EQ(set->find(item), 3u);
+        }
         set->removeValue(items[5]);
         EXPECT_FALSE(set->contains(items[5]));
         EXPECT_EQ(set->find(items[6]), 5u);
