@@ -107,12 +107,14 @@ static const char* kind_of(Span file) {
 bool VeldP21Reader::find_header() {
     const char* begin = m_next;
     bool known = false, in_header = true;
-    // One odd word before the header makes no other file of it.
-    if (!begins_statement(skip(m_next), m_bounds))
-        if (const char* p = next_statement(m_next, m_bounds); is(word_at(p), "HEADER")) m_next = p;
     while (m_next < m_bounds.end) {
         Span word = word_at(skip(m_next));
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
+        if (!known)  // one odd word before the header makes no other file of it
+            if (const char* p = next_statement(m_next, m_bounds); p != m_bounds.end && is(word_at(p), "HEADER")) {
+                m_next = p;
+                continue;
+            }
         if (!known || is(word, "END-ISO-10303-21")) break;
         if (is(word, "DATA")) {
             begin_data(word);
@@ -124,11 +126,11 @@ bool VeldP21Reader::find_header() {
         } else if (word.size() && *skip(word.end) == '(') {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
-            Head head;
-            if (head_at(skip(skip(word.end) + 1), m_bounds, head)) {
+            const char* next = skip(word.end) + 1;
+            if (next != m_bounds.end && *(next = skip(next)) == '#' && begins_statement(next, m_bounds)) {
                 m_messages.error(0, word.begin, "The section %.*s has records: it is read as DATA.",
                                  printed(word.end - word.begin), word.begin);
-                m_next = past(word);
+                m_next = next;
                 return true;
             }
             if (!keep_section(word)) leave_out_section(word);
@@ -146,7 +148,7 @@ bool VeldP21Reader::find_header() {
 }
 
 void VeldP21Reader::find_header_record(Span keyword) {
-    const char* end = sound_list_end(keyword.begin, m_bounds);
+    const char* end = sound_record_end(keyword.begin, m_bounds);
     const char* next = end ? skip(end) : nullptr;
     if (next && *next == ';') {
         m_next = next + 1;
@@ -401,9 +403,10 @@ ValueCount VeldP21Reader::usual_count() {
     };
 }
 
-// A text or comment of a record can hold what looks like others, from `next` on. It is that record's when the record
-// has its entity's values so, unless there are more sound records otherwise.
+// A text can hold what looks like other records, from `next` on. It is one when its own record has its entity's values
+// so, unless there are more sound records otherwise.
 bool VeldP21Reader::is_one(const Head& head, const char* next) {
+    if (!sound_record_end(head.text, {m_bounds.end, next})) return false;  // a comment goes on to there
     Head other;
     for (bool any = false; head_at(next, m_bounds, other); any = true) {
         const char* end = sound_end(other.text);

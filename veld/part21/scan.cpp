@@ -181,9 +181,10 @@ const char* token_end(const char* p) {
     return p;
 }
 
-const char* sound_list_end(const char* p, const Bounds& bounds) {
+// Past the list at p, with the type's name before it that a value can have; null when it is not well-formed.
+static const char* sound_list_end(const char* p, const Bounds& bounds) {
     for (std::size_t depth = 0;;) {
-        if (*p == '!' || is_letter(*p)) {  // a type's name before its value
+        if (*p == '!' || is_letter(*p)) {
             p = skip(name_end(p + 1), bounds);
             if (*p != '(') return nullptr;
         }
@@ -192,9 +193,8 @@ const char* sound_list_end(const char* p, const Bounds& bounds) {
             p = skip(p + 1, bounds);
             if (*p != ')') continue;
         } else {
-            const char* begin = p;
             p = *p == '\'' ? text_end(p, bounds) : token_end(p);
-            if (!p || std::memchr(begin, '\0', static_cast<std::size_t>(p - begin))) return nullptr;
+            if (!p) return nullptr;
             p = skip(p, bounds);
         }
         for (; *p == ')'; p = skip(p + 1, bounds))
@@ -204,12 +204,17 @@ const char* sound_list_end(const char* p, const Bounds& bounds) {
     }
 }
 
-const char* sound_record_end(const char* p, const Bounds& bounds) {
-    if (*p != '(') return sound_list_end(p, bounds);
-    p = skip(p + 1, bounds);
-    do p = *p == '!' || is_letter(*p) ? sound_list_end(p, bounds) : nullptr;
-    while (p && *(p = skip(p, bounds)) != ')');
-    return p ? p + 1 : nullptr;
+const char* sound_record_end(const char* begin, const Bounds& bounds) {
+    const char* p = begin;
+    if (*p == '(') {
+        p = skip(p + 1, bounds);
+        do p = *p == '!' || is_letter(*p) ? sound_list_end(p, bounds) : nullptr;
+        while (p && *(p = skip(p, bounds)) != ')');
+        if (p) ++p;
+    } else {
+        p = sound_list_end(p, bounds);
+    }
+    return p && !std::memchr(begin, '\0', static_cast<std::size_t>(p - begin)) ? p : nullptr;
 }
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.

@@ -168,9 +168,6 @@ inline constexpr std::size_t deepest_nesting = 200;
 // Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
 const char* token_end(const char* p);
 
-// Past the list in parentheses at p; null when it is not well-formed.
-const char* sound_list_end(const char* p, const Bounds& bounds);
-
 // Past the record at p, "NAME(values)" or "(A(values)B(values))"; null when it is not well-formed.
 const char* sound_record_end(const char* p, const Bounds& bounds);
 
