@@ -109,7 +109,11 @@ VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
     for (VeldDesign* schema : m_schemas)
         for (VeldType* type : schema->state().complexes) consider(type, schema->state().fit_priority);
     for (VeldType* type : entities)
-        for (VeldDesign* schema : m_schemas) consider(type, schema->state().fit_priority);
+        for (VeldDesign* schema : m_schemas) {
+            consider(type, schema->state().fit_priority);
+            for (VeldType* subtype : type->subtypes())  // a dictionary need not list all of them
+                if (subtype->is_complex()) consider(subtype, schema->state().fit_priority);
+        }
     return best;
 }
 
