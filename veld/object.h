@@ -107,8 +107,8 @@ protected:
         flag_noted = 2,        // the section keeps notes on some of its values
         flag_managed = 4,      // managers are attached
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
-        flag_thinned = 32,     // an aggregate with gaps
-        flag_owned = 64,       // an aggregate that a getter made and that goes with its object
+        flag_thinned = 16,     // an aggregate with gaps
+        flag_owned = 32,       // an aggregate that a getter made and that goes with its object
     };
 
 private:
