@@ -1,4 +1,5 @@
-// Profile tolerances whose zone is unequally disposed. Real files have them, and the schema lists no such combination.
+// Profile tolerances whose zone is unequally disposed. Real files have them, but the combinations that the schema and
+// its dictionary list are settled, and these are not among them.
 #include <meklib/complex.h>
 #include <meklib/tolerances.h>
 
