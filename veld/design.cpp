@@ -392,7 +392,6 @@ struct VeldWalk::State {
     VeldDesignSection::Store* store = nullptr;
     std::vector<unsigned> parts;  // where the part asked for lies in an object of each type
     std::uint64_t wanted[8] = {};
-    std::size_t annex = 0;  // the next one, once the chunks are through
 
     void want(const VeldType* type, const VeldType* base) {
         unsigned index = type->index();
@@ -446,28 +445,10 @@ bool VeldWalk::next() {
             m_type = VeldType::all()[type];
             return true;
         }
-        if (state.chunk == state.last_chunk) return !state.parts.empty() && next_annex();
+        if (state.chunk == state.last_chunk) return false;
         state.chunk = state.chunk->next;
         state.next = state.chunk->entries_end();
     }
-}
-
-// An annex stands for its record where the record's own object is none of what was asked for.
-bool VeldWalk::next_annex() {
-    auto has = [this](VeldObject* object) {
-        unsigned type = object->classType()->index();
-        return type < m_state->parts.size() && m_state->parts[type] != VeldType::absent;
-    };
-    auto& annexes = m_state->store->annexes().all();
-    while (m_state->annex < annexes.size()) {
-        VeldObject* annex = annexes[m_state->annex++];
-        if (!veld_is_object(annex) || !has(annex) || has(VeldAnnexes::owner_of(annex))) continue;
-        m_type = annex->classType().operator->();
-        m_start = annex->_address();
-        m_part = static_cast<char*>(m_start) + m_state->parts[m_type->index()];
-        return true;
-    }
-    return false;
 }
 
 VeldObject* VeldWalk::object() const { return m_type->address()(m_start); }

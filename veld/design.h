@@ -169,8 +169,6 @@ public:
     VeldObject* object() const;
 
 private:
-    bool next_annex();
-
     struct State;
     std::unique_ptr<State> m_state;
     void* m_start = nullptr;

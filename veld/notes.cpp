@@ -43,7 +43,7 @@ void VeldNotes::forget(VeldObject* owner, const void* slot) {
     auto others = m_notes.find({owner, zeros.slot});
     if (others != m_notes.end() && !(others->second.number &= ~(zeros.value | zeros.absent))) m_notes.erase(others);
     auto other = m_notes.lower_bound({owner, nullptr});
-    if (!owner->is_annexed() && (other == m_notes.end() || other->first.first != owner))
+    if (other == m_notes.end() || other->first.first != owner)
         owner->m_flags &= static_cast<std::uint8_t>(~VeldObject::flag_noted);
 }
 

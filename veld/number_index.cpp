@@ -20,43 +20,27 @@ VeldObject* VeldNumberIndex::find(VeldDesign* design, std::uint64_t number) {
     if (!number) return nullptr;
     if (!m_complete) {
         for (VeldWalk walk(design, nullptr); walk.next();)
-            if (std::uint64_t its = walk.object()->p21_id()) enter(its, walk.object());
+            if (std::uint64_t its = walk.object()->p21_id()) m_objects.emplace(its, walk.object());
         m_complete = true;
     }
-    auto found = m_objects.find(number);
-    if (found == m_objects.end()) return nullptr;
-    if (has(found->second, number)) return found->second;
-    auto [begin, end] = m_others.equal_range(number);
-    auto first = end;
-    for (auto other = begin; other != end;) {
-        if (!has(other->second, number)) {
-            other = m_others.erase(other);
+    VeldObject* first = nullptr;
+    auto [next, end] = m_objects.equal_range(number);
+    while (next != end) {
+        VeldObject* object = next->second;
+        if (!has(object, number)) {
+            next = m_objects.erase(next);
             continue;
         }
-        if (first == end || precedes(other->second, first->second)) first = other;
-        ++other;
+        if (!first || precedes(object, first)) first = object;
+        ++next;
     }
-    if (first == end) {
-        m_objects.erase(found);
-        return nullptr;
-    }
-    found->second = first->second;
-    m_others.erase(first);
-    return found->second;
+    return first;
 }
 
 void VeldNumberIndex::changed(VeldObject* object, std::uint64_t before, std::uint64_t now) {
     if (before == now || (!m_complete && object->classType()->kind() == VeldKind::object)) return;
-    if (auto found = m_objects.find(before);
-        found != m_objects.end() && found->second == object && !m_others.count(before))
+    // Behind others with the same number it stays until somebody looks for that: there may be many.
+    if (auto found = m_objects.find(before); found != m_objects.end() && found->second == object)
         m_objects.erase(found);
-    if (now) enter(now, object);
-}
-
-void VeldNumberIndex::enter(std::uint64_t number, VeldObject* object) {
-    VeldObject*& first = m_objects.emplace(number, object).first->second;
-    if (first == object) return;
-    // One that has the number no more makes find look for the first of the others.
-    if (has(first, number) && precedes(object, first)) std::swap(first, object);
-    m_others.emplace(number, object);
+    if (now) m_objects.emplace(now, object);
 }

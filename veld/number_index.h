@@ -12,10 +12,7 @@ public:
     void changed(VeldObject* object, std::uint64_t before, std::uint64_t now);
 
 private:
-    void enter(std::uint64_t number, VeldObject* object);
-
     // Some may have been deleted, or have another number meanwhile.
-    std::unordered_map<std::uint64_t, VeldObject*> m_objects;
-    std::unordered_multimap<std::uint64_t, VeldObject*> m_others;  // with a number that is in the first register
+    std::unordered_multimap<std::uint64_t, VeldObject*> m_objects;
     bool m_complete = false;  // until somebody asks, only what walks don't find is entered
 };

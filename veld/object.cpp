@@ -21,10 +21,7 @@ VeldTypePtr& VeldObject::slotType(VeldAttribute* attribute, unsigned) {
     return type ? *type : veldtype_VeldObject;
 }
 
-VeldObject::~VeldObject() {
-    if (is_annexed()) VeldAnnexes::of(this).forget(this);
-    forget_notes();
-}
+VeldObject::~VeldObject() { forget_notes(); }
 
 void VeldObject::forget_notes() noexcept {
     constexpr std::uint8_t kept = flag_noted | flag_managed;
@@ -55,13 +52,11 @@ VeldDesign* VeldObject::design() {
 bool VeldObject::isDesign() { return dynamic_cast<VeldDesign*>(this) != nullptr; }
 
 std::uint64_t VeldObject::noted_number() const noexcept {
-    if (auto* owner = VeldAnnexes::owner_of(const_cast<VeldObject*>(this)); owner != this) return owner->p21_id();
     const VeldNotes::Note* note = VeldNotes::of(this).find(this, VeldNotes::number_slot());
     return note ? note->number : large_number;
 }
 
 void VeldObject::p21_id(std::uint64_t number) {
-    if (VeldObject* owner = VeldAnnexes::owner_of(this); owner != this) return owner->p21_id(number);
     std::uint64_t before = p21_id();
     if (number >= large_number) {
         VeldNotes::Note note{VeldNotes::Kind::number};
@@ -71,8 +66,6 @@ void VeldObject::p21_id(std::uint64_t number) {
     } else {
         m_number = number;
     }
-    if (auto* annexes = VeldAnnexes::annexes_of(this))
-        for (auto& annex : *annexes) annex.object->m_number = m_number;
     VeldDesignSection* section = VeldDesignSection::of(this);
     if (!section || !section->design()) return;
     VeldDesign::State& state = section->design()->state();
@@ -212,7 +205,7 @@ static void pass_on_kept(const References& f, const char* attribute, VeldObject*
 
 static void pass_on(const References& f, const char* attribute, VeldObject* object) {
     VeldKind kind = object ? object->classType()->kind() : VeldKind::none;
-    if (kind == VeldKind::object) f(attribute, VeldAnnexes::owner_of(object));
+    if (kind == VeldKind::object) f(attribute, object);
     if (kind != VeldKind::select && kind != VeldKind::objects) return;
     for (unsigned i = 0, count = kind == VeldKind::select ? 1 : object->size(); i < count; ++i)
         if (VeldObject* held = object->objectAt(i))
@@ -224,26 +217,18 @@ static void pass_on(const References& f, const char* attribute, VeldObject* obje
 
 void VeldObject::each_reference(const References& f) {
     if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
-    VeldObject* owner = VeldAnnexes::owner_of(this);
-    VeldAnnexes::settle(owner);
-    auto pass_on_all = [&](VeldObject* object) {
-        for (const VeldField& field : object->classType()->fields())
-            if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations &&
-                (object == owner || VeldAnnexes::holder_of(field.declared_by, owner) == object)) {
-                Slot slot = slot_of(object, &field);
-                if (const char* text = veld_blank(object, field, slot.address))
-                    pass_on_kept(f, field.name(), object, text);
-                else
-                    pass_on(f, field.name(), object_in(object, slot));
-            }
-        if (object->is_noted())
-            for (const char* text : VeldNotes::of(object).texts(object)) pass_on_kept(f, "", object, text);
-    };
-    pass_on_all(owner);
-    if (auto* annexes = VeldAnnexes::annexes_of(owner))
-        for (auto& annex : *annexes) pass_on_all(annex.object);
-    if (owner->classType().raw() == VeldTextRecord::veld_type().raw())
-        pass_on_kept(f, "", owner, static_cast<VeldTextRecord*>(owner->_address())->record);
+    for (const VeldField& field : classType()->fields())
+        if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations) {
+            Slot slot = slot_of(this, &field);
+            if (const char* text = veld_blank(this, field, slot.address))
+                pass_on_kept(f, field.name(), this, text);
+            else
+                pass_on(f, field.name(), object_in(this, slot));
+        }
+    if (is_noted())
+        for (const char* text : VeldNotes::of(this).texts(this)) pass_on_kept(f, "", this, text);
+    if (classType().raw() == VeldTextRecord::veld_type().raw())
+        pass_on_kept(f, "", this, static_cast<VeldTextRecord*>(_address())->record);
 }
 
 bool VeldObject::has_value(const char* attribute) {
@@ -289,7 +274,7 @@ unsigned VeldManager::new_manager_type() {
 void veld_delete(VeldObject* object) {
     if (!veld_is_object(object)) return;  // deleted before
     if (auto* design = dynamic_cast<VeldDesign*>(object)) return VELD.closeDesign(design);
-    delete VeldAnnexes::owner_of(object);
+    delete object;
 }
 
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {
@@ -297,8 +282,7 @@ void* veld_cast(VeldObject* object, VeldTypePtr& type) {
     VeldType* of = object->classType().operator->();
     unsigned part = of == type.raw() ? 0 : of->offset_of(type.raw());
     if (part != VeldType::absent) return static_cast<char*>(object->_address()) + part;
-    if (of->kind() == VeldKind::select) return veld_cast(object->objectAt(0), type);
-    return object->is_annexed() ? VeldAnnexes::cast(object, type) : nullptr;
+    return of->kind() == VeldKind::select ? veld_cast(object->objectAt(0), type) : nullptr;
 }
 
 void veld_update_prim(VeldObject* owner, double* slot, double value) { veld_store_optional(owner, *slot, value); }

@@ -56,7 +56,6 @@ public:
     // Whether a value was set since the object came to be, if only to an empty aggregate that a getter made.
     bool is_modified() const noexcept { return m_flags & flag_modified; }
     bool is_noted() const noexcept { return m_flags & flag_noted; }
-    bool is_annexed() const noexcept { return m_flags & flag_annexed; }
     bool is_owned() const noexcept { return m_flags & flag_owned; }
     void owned(bool yes) noexcept {
         m_flags = static_cast<std::uint8_t>(yes ? m_flags | flag_owned : m_flags & ~flag_owned);
@@ -108,15 +107,13 @@ protected:
         flag_noted = 2,        // the section keeps notes on some of its values
         flag_managed = 4,      // managers are attached
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
-        flag_annexed = 16,     // its record takes several objects
-        flag_thinned = 32,     // an aggregate with gaps
-        flag_owned = 64,       // an aggregate that a getter made and that goes with its object
+        flag_thinned = 16,     // an aggregate with gaps
+        flag_owned = 32,       // an aggregate that a getter made and that goes with its object
     };
 
 private:
     friend class VeldAggregate;
     friend class VeldNotes;
-    friend class VeldAnnexes;
     friend class VeldP21Reader;
     static constexpr std::uint64_t large_number = (std::uint64_t{1} << 40) - 1;  // too large for here: noted
     std::uint64_t noted_number() const noexcept;

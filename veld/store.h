@@ -1,7 +1,6 @@
 // The memory of a design section. Internal.
 #pragma once
 
-#include <veld/annex.h>
 #include <veld/design.h>
 #include <veld/notes.h>
 
@@ -81,7 +80,6 @@ public:
     VeldChunk* first_chunk() const { return m_first; }
     VeldChunk* last_chunk() const { return m_chunk; }
     VeldNotes& notes() { return m_notes; }
-    VeldAnnexes& annexes() { return m_annexes; }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -107,7 +105,6 @@ private:
     Spare m_spare;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
-    VeldAnnexes m_annexes;
     std::unordered_map<const char*, const char*> m_forms;
 };
 

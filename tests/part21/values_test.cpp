@@ -361,15 +361,25 @@ TEST_F(Exchange, DeepSelects) {
 TEST_F(Exchange, CombinationsWithoutAClass) {
     const char* const record =
         "(GEOMETRIC_TOLERANCE('t','',$,$)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE(())"
-        "GEOMETRIC_TOLERANCE_WITH_MAXIMUM_TOLERANCE($)GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.FREE_STATE.))"
+        "GEOMETRIC_TOLERANCE_WITH_MAXIMUM_TOLERANCE(#2)GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.FREE_STATE.))"
         "POSITION_TOLERANCE())";
-    read(file(std::string("#1=") + record + ";"));
+    read(file(std::string("#1=") + record + ";\n#2=LENGTH_MEASURE_WITH_UNIT($,$);"));
     ASSERT_NE(design->findObject(1), nullptr);
     EXPECT_STREQ(design->findObject(1)->getString("name"), "t");
     EXPECT_NE(veld_cast(design->findObject(1), veldtype_mek_position_tolerance), nullptr);
     look_at_everything(design);
     EXPECT_EQ(write()[1], record);
     EXPECT_FALSE(report.lossy);
+    std::vector<VeldObject*> references;
+    design->findObject(1)->each_reference([&](const char*, VeldObject* to) { references.push_back(to); });
+    EXPECT_EQ(references, std::vector{design->findObject(2)});
+
+    // What means a part that the object lacks keeps its reference.
+    const char* const context = "GLOBAL_UNIT_ASSIGNED_CONTEXT('','',(#2))";
+    read(file(std::string("#1=") + context +
+              ";\n#2=(EDGE(*,*)NAMED_UNIT(*)ORIENTED_EDGE($,.T.)PLANE_ANGLE_UNIT()REPRESENTATION_ITEM($)"
+              "TOPOLOGICAL_REPRESENTATION_ITEM());"));
+    EXPECT_EQ(write()[1], context);
 
     // The class is that of the part which only tells what the object is.
     read(file("#1=(GEOMETRIC_TOLERANCE('','',$,$)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE(())ROUNDNESS_TOLERANCE());"));
@@ -382,84 +392,22 @@ TEST_F(Exchange, CombinationsWithoutAClass) {
     EXPECT_EQ(write()[1], "CIRCLE($,$,1.)");
 }
 
-// No class holds them all, but each is there as an object of its own class.
-TEST_F(Exchange, PartsWithoutAPlaceAreReachedByCasts) {
-    const char* const record =
-        "(GEOMETRIC_TOLERANCE('t','',#2,$)NO_SUCH(1)SURFACE_PROFILE_TOLERANCE()"
-        "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#2))";
-    read(file(std::string("#1=") + record +
-              ";\n#2=LENGTH_MEASURE_WITH_UNIT(LENGTH_MEASURE(0.1),$);\n#3=LENGTH_MEASURE_WITH_UNIT($,$);"
-              "\n#4=DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',#1,$,$);"));
-    auto* tolerance = object<mek_surface_profile_tolerance>(1);
-    auto* unequal = veld_cast<mek_unequally_disposed_geometric_tolerance>(tolerance);
-    ASSERT_NE(unequal, nullptr);
-    EXPECT_EQ(veld_cast<mek_surface_profile_tolerance>(unequal), tolerance);
-    EXPECT_STREQ(unequal->name(), "t");
-    EXPECT_EQ(unequal->displacement(), tolerance->magnitude());
-    unsigned found = 0;
-    for (auto* each : veld_instances<mek_geometric_tolerance>(design)) found += each != nullptr;
-    EXPECT_EQ(found, 1u);
-    for (auto* each : veld_instances<mek_unequally_disposed_geometric_tolerance>(design)) found += each == unequal;
-    EXPECT_EQ(found, 2u);
-    std::string references;
-    auto note = [&references](const char* attribute, VeldObject* to) {
-        references += attribute + (" #" + std::to_string(to->p21_id())) + ' ';
-    };
-    for (VeldObject* part : {static_cast<VeldObject*>(tolerance), static_cast<VeldObject*>(unequal)})
-        part->each_reference(note);
-    EXPECT_EQ(references, "magnitude #2 displacement #2 magnitude #2 displacement #2 ");
-    design->findObject(4)->each_reference(
-        [&](const char*, VeldObject* to) { EXPECT_EQ(to, static_cast<VeldObject*>(tolerance)); });
-    look_at_everything(design);
-    EXPECT_EQ(write()[1], record);
-
-    // Both are one record, whichever is changed or referred to.
-    unequal->displacement(object<mek_length_measure_with_unit>(3));
-    unequal->name("u");
-    tolerance->description("d");
-    unequal->p21_id(7);
-    design->findObject(4)->putObject(unequal, "definition", 0);
-    auto written = write();
-    EXPECT_EQ(written[7],
-              "(GEOMETRIC_TOLERANCE('u','d',#2,$)NO_SUCH(1)SURFACE_PROFILE_TOLERANCE()"
-              "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#3))");
-    veld_delete(unequal);
-    EXPECT_EQ(design->findObject(7), nullptr);
-    written = write();
-    EXPECT_EQ(written.size(), 4u);
-    EXPECT_EQ(written[4], "DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',$,$,$)");
-
-    // References to such a part have the record's number.
-    const char* const reference = "GLOBAL_UNIT_ASSIGNED_CONTEXT('','',(#2))";
-    read(file(std::string("#1=") + reference +
-              ";\n#2=(EDGE(*,*)NAMED_UNIT(*)ORIENTED_EDGE($,.T.)PLANE_ANGLE_UNIT()REPRESENTATION_ITEM($)"
-              "TOPOLOGICAL_REPRESENTATION_ITEM());"));
-    EXPECT_EQ(write()[1], reference);
-}
-
-// The record's class has neither, and both are shape aspects.
-TEST_F(Exchange, PartsWithoutAPlaceShareWhatTheyInherit) {
-    auto record = [](const char* shape_aspect) {
-        return std::string("(DATUM('A')DATUM_TARGET('1')GEOMETRIC_REPRESENTATION_ITEM()") +
-               "MANIFOLD_SOLID_BREP($)REPRESENTATION_ITEM('')SHAPE_ASPECT(" + shape_aspect + ")SOLID_MODEL())";
-    };
-    read(file("#1=" + record("'s',$,#2") + ";\n#2=PRODUCT_DEFINITION_SHAPE('',$,$);"));
-    EXPECT_EQ(write()[1], record("'s',$,#2"));
-    auto* target = object<mek_datum_target>(1);
-    auto* datum = object<mek_datum>(1);
-    ASSERT_TRUE(target && datum);
-    for (mek_shape_aspect* changed : {static_cast<mek_shape_aspect*>(datum), static_cast<mek_shape_aspect*>(target)}) {
-        changed->name(changed == target ? "t" : "d");
-        changed->product_definitional(veld_false);
-        EXPECT_STREQ(object<mek_datum_target>(1)->name(), changed->name());
-        EXPECT_STREQ(object<mek_datum>(1)->name(), changed->name());
-        EXPECT_EQ(write()[1], record(changed == target ? "'t',$,#2,.F." : "'d',$,#2,.F."));
-        changed->clear_value("product_definitional");
-        EXPECT_EQ(write()[1], record(changed == target ? "'t',$,#2" : "'d',$,#2"));
-    }
-    unsigned references = 0;
-    target->each_reference([&](const char*, VeldObject*) { ++references; });
-    EXPECT_EQ(references, 1u);
+// The schema lists none of these combinations.
+TEST_F(Exchange, ProfileTolerancesWithUnequallyDisposedZones) {
+    for (const char* datums : {"", "GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE(())"})
+        for (const char* modifiers : {"", "GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.FREE_STATE.))"})
+            for (const char* profile : {"LINE_PROFILE_TOLERANCE()", "SURFACE_PROFILE_TOLERANCE()"}) {
+                std::string record = std::string("(GEOMETRIC_TOLERANCE('t','',#2,$)") + datums + modifiers + profile +
+                                     "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#3))";
+                SCOPED_TRACE(record);
+                read(file("#1=" + record + ";\n#2=LENGTH_MEASURE_WITH_UNIT($,$);\n#3=LENGTH_MEASURE_WITH_UNIT($,$);"));
+                EXPECT_TRUE(messages.empty());
+                auto* unequal = object<mek_unequally_disposed_geometric_tolerance>(1);
+                ASSERT_NE(unequal, nullptr);
+                EXPECT_EQ(unequal->displacement(), object<mek_length_measure_with_unit>(3));
+                look_at_everything(design);
+                EXPECT_EQ(write()[1], record);
+            }
 }
 
 // An open shell stands where a closed one belongs, a point among the shells, and so on.

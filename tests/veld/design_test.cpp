@@ -186,6 +186,9 @@ TEST(Designs, HaveOneRuleForANumberGivenTwice) {
         EXPECT_EQ(design->findObject(2), points[0]);
         veld_delete(points[1]);
         EXPECT_EQ(design->findObject(1), points[2]);
+        points[1] = new (design->dflt_section(), nullptr) shp_point;
+        for (auto [i, number] : {std::pair(2, 7), {1, 7}, {2, 8}, {0, 7}, {2, 7}}) points[i]->p21_id(number);
+        EXPECT_EQ(design->findObject(7), points[0]);
         points[0]->p21_id((std::uint64_t{1} << 32) + 1);
         EXPECT_EQ(design->findObject(points[0]->oid()), nullptr) << "and not #1";
         VELD.closeDesign(design);

@@ -57,24 +57,16 @@ static std::vector<VeldType*> leaves_of(const std::vector<VeldType*>& entities) 
     return leaves;
 }
 
-const std::vector<VeldType*>& Names::combination(std::vector<VeldType*> entities) {
+VeldType* Names::combination(std::vector<VeldType*> entities) {
     // Real records combine some ten entities.
     constexpr std::size_t most_entities = 100;
-    static const std::vector<VeldType*> none;
-    if (entities.size() > most_entities) return none;
-    // The classes must not depend on the order of the parts, nor on that in which a system registers types.
+    if (entities.size() > most_entities) return nullptr;
+    // The class must not depend on the order of the parts, nor on that in which a system registers types.
     std::sort(entities.begin(), entities.end());
-    auto [known, added] = m_combinations.emplace(entities, none);
+    auto [known, added] = m_combinations.emplace(entities, nullptr);
     if (!added) return known->second;
     std::sort(entities.begin(), entities.end(), [](auto* a, auto* b) { return std::strcmp(a->name(), b->name()) < 0; });
-    if (VeldType* type = class_for(entities)) {
-        entities.erase(
-            std::remove_if(entities.begin(), entities.end(), [type](auto* held) { return type->is_a(held); }),
-            entities.end());
-        known->second = leaves_of(entities);
-        known->second.insert(known->second.begin(), type);
-    }
-    return known->second;
+    return known->second = class_for(entities);
 }
 
 VeldType* Names::class_for(const std::vector<VeldType*>& entities) {
@@ -117,7 +109,11 @@ VeldType* Names::best_fit(const std::vector<VeldType*>& entities) const {
     for (VeldDesign* schema : m_schemas)
         for (VeldType* type : schema->state().complexes) consider(type, schema->state().fit_priority);
     for (VeldType* type : entities)
-        for (VeldDesign* schema : m_schemas) consider(type, schema->state().fit_priority);
+        for (VeldDesign* schema : m_schemas) {
+            consider(type, schema->state().fit_priority);
+            for (VeldType* subtype : type->subtypes())  // a dictionary need not list all of them
+                if (subtype->is_complex()) consider(subtype, schema->state().fit_priority);
+        }
     return best;
 }
 

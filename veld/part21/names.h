@@ -19,9 +19,9 @@ public:
     // The entity that the keyword names, by its own name, its short one or another that some protocol gives it.
     VeldType* entity(const std::string& keyword) const;
 
-    // The classes for a combined record with these entities: its own, or the one that holds most of them, with others
-    // for those that it has no place for. None when nothing fits.
-    const std::vector<VeldType*>& combination(std::vector<VeldType*> entities);
+    // The class for a combined record with these entities: its own, or the one that holds most of them; null when
+    // nothing fits.
+    VeldType* combination(std::vector<VeldType*> entities);
 
     // The member for a value of the type that the keyword names.
     Path member_for(VeldType* select, const std::string& keyword) const;
@@ -35,7 +35,7 @@ private:
     const char* declared_on(const std::string& name) const;
 
     const std::vector<VeldDesign*>& m_schemas;
-    std::map<std::vector<VeldType*>, std::vector<VeldType*>> m_combinations;
+    std::map<std::vector<VeldType*>, VeldType*> m_combinations;
     std::size_t m_searches = 0;
 };
 

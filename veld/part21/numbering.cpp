@@ -76,16 +76,15 @@ std::uint64_t Numbering::find(VeldObject* object) {
         m_areas[index % most_areas] = {index, nullptr};
         return object->p21_id();
     }
-    VeldObject* owner = VeldAnnexes::owner_of(object);
-    std::uint32_t& guest = guest_at(owner);
+    std::uint32_t& guest = guest_at(object);
     if (!guest) {
         std::uint64_t number = m_free.next() - m_last_own;
         if (number > ~std::uint32_t{0}) throw std::bad_alloc();  // no memory has room for so many
         guest = static_cast<std::uint32_t>(number);
-        if (m_guests.empty()) m_guests.reserve(veld_huge_page / sizeof owner);  // growing there would cost more
-        m_guests.push_back(owner);
+        if (m_guests.empty()) m_guests.reserve(veld_huge_page / sizeof object);  // growing there would cost more
+        m_guests.push_back(object);
     }
-    return m_last_own + (guest_at(object) = guest);
+    return m_last_own + guest;
 }
 
 std::uint32_t& Numbering::guest_at(VeldObject* object) {

@@ -456,7 +456,7 @@ Target VeldP21Reader::make_object(std::uint64_t number, const char* text) {
         target = make_text_record({text, end});
     }
     VeldObject* object = object_of(target);
-    if (number < VeldObject::large_number && !object->is_annexed())
+    if (number < VeldObject::large_number)
         object->m_number = number;  // a new design has no register of numbers that would have to learn of it
     else
         object->p21_id(number);
@@ -481,13 +481,10 @@ Target VeldP21Reader::make_combined(const char* text) {
         if (!p) return {};
         if (part.class_id != no_class) entities.push_back(m_classes[part.class_id]->type);
     }
-    if (*p != ')' || entities.empty()) return {};
-    auto& types = m_names->combination(entities);
-    if (types.empty()) return {};
-    unsigned id = class_of(types.front());
-    VeldObject* object = made(types.front()->creator()(m_section, nullptr, 0));
-    for (std::size_t i = 1; i < types.size(); ++i)
-        m_store->annexes().add(object, made(types[i]->creator()(m_section, nullptr, 0)));
+    VeldType* type = *p == ')' && !entities.empty() ? m_names->combination(entities) : nullptr;
+    if (!type) return {};
+    unsigned id = class_of(type);
+    VeldObject* object = made(type->creator()(m_section, nullptr, 0));
     return Target(reinterpret_cast<char*>(object) - m_classes[id]->object, id);
 }
 

@@ -138,7 +138,6 @@ private:
     VeldObject* object_of(Target target) const {
         return reinterpret_cast<VeldObject*>(target.start() + m_classes[target.class_id()]->object);
     }
-    template <class Fits> Target annex_of(Target target, Fits fits);
     unsigned part_for(Shape& shape, Target target);
     const p21::Path& member_for(Shape& shape, Target target);
     bool is_too_deep(const p21::Path& selects) const { return m_depth + selects.steps.size() > p21::deepest_nesting; }

@@ -84,18 +84,10 @@ void VeldP21Reader::forget_values(Target target) {
     m_pointers.clear();
     m_kept.clear();
     m_depth = 0;
-    VeldObject* object = object_of(target);
-    auto forget = [this](VeldObject* its) {
-        m_class = m_classes[class_of(its->classType().operator->())].get();
-        m_object = reinterpret_cast<char*>(its) - m_class->object;
-        for (const Field& field : m_class->fields) {
-            keep_field(field, field.untouched ? &field.untouched : "$", 1);
-            veld_forget_note(its, m_object + field.offset);
-        }
-    };
-    forget(object);
-    if (auto* annexes = VeldAnnexes::annexes_of(object))
-        for (auto& annex : *annexes) forget(annex.object);
+    for (const Field& field : m_class->fields) {
+        keep_field(field, field.untouched ? &field.untouched : "$", 1);
+        veld_forget_note(object_of(target), target.start() + field.offset);
+    }
 }
 
 void VeldP21Reader::read_record(Target target, const char* text) {
@@ -153,8 +145,7 @@ const char* VeldP21Reader::keep_length(const char* start, const char* p, const V
                            "%s has %u values here and %u in the schema; the last ones are kept as text.",
                            entity->name(), has, of);
     auto* object = reinterpret_cast<VeldObject*>(m_object + m_class->object);
-    bool has_part = m_class->type->is_complex() || object->is_annexed() ||
-                    (entity == m_class->type && usual == m_class->fields.size());
+    bool has_part = m_class->type->is_complex() || (entity == m_class->type && usual == m_class->fields.size());
     if (!has_part) {  // the record is combined, and written so only where it must be
         if (more.empty()) return p;
         m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
@@ -215,28 +206,15 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     std::vector<const VeldType*> met;
     std::vector<std::pair<const VeldType*, Span>> empty;
     auto is_met = [&met](const VeldType* entity) { return std::find(met.begin(), met.end(), entity) != met.end(); };
-    // Values go to the object that has a place for them.
-    char* const start = m_object;
-    auto* object = reinterpret_cast<VeldObject*>(start + of.object);
-    auto* annexes = VeldAnnexes::annexes_of(object);
-    auto turn_to = [&](VeldObject* holder) {
-        m_class = holder == object ? &of : m_classes[class_of(holder->classType().operator->())].get();
-        m_object = reinterpret_cast<char*>(holder) - m_class->object;
-    };
-    auto turn_to_holder = [&](const VeldType* entity) {
-        VeldObject* holder = VeldAnnexes::holder_of(entity, object);
-        turn_to(holder ? holder : object);
-        return holder != nullptr;
-    };
+    auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     const char* p = skip(text + 1);
     for (Part part; part_at(p, part);) {
         auto [keyword, values, id] = part;
         const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
-        if (entity && !is_met(entity) && turn_to_holder(entity)) {
-            const std::vector<Field>& fields = m_class->fields;
+        if (entity && !is_met(entity) && of.type->is_a(entity)) {
             std::size_t first = 0, count = 0;
-            for (std::size_t i = 0; i < fields.size(); ++i)
-                if (fields[i].field->declared_by == entity && !count++) first = i;
+            for (std::size_t i = 0; i < of.fields.size(); ++i)
+                if (of.fields[i].field->declared_by == entity && !count++) first = i;
             const char* value = skip(values + 1);
             if (count && *value == ')') {  // another part may mean the same entity and have its values
                 empty.emplace_back(entity, keyword);
@@ -246,7 +224,7 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
                 if (m_classes[id]->hooked)
                     if (std::string name(keyword.begin, keyword.end); !is_usual(*m_classes[id], object, name))
                         keywords += (keywords.empty() ? "" : " ") + name;
-                p = read_values(values, entity, fields, first, count);
+                p = read_values(values, entity, of.fields, first, count);
             }
             continue;
         }
@@ -262,18 +240,12 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     for (auto& [entity, keyword] : empty)
         if (is_met(entity)) others.append(keyword.begin, keyword.end).append("()");
     const VeldType* missing = nullptr;
-    auto complete = [&](VeldObject* holder) {
-        turn_to(holder);
-        for (const Field& field : m_class->fields) {
-            const VeldType* entity = field.field->declared_by;
-            if (is_met(entity) || (holder != object && VeldAnnexes::holder_of(entity, object) != holder)) continue;
-            if (!field.untouched) keep_field(field, "$", 1);
-            if (!field.can_be_absent) missing = entity;
-        }
-    };
-    if (annexes)
-        for (auto& annex : *annexes) complete(annex.object);
-    complete(object);
+    for (const Field& field : of.fields) {
+        const VeldType* entity = field.field->declared_by;
+        if (is_met(entity)) continue;
+        if (!field.untouched) keep_field(field, "$", 1);
+        if (!field.can_be_absent) missing = entity;
+    }
     if (missing)
         m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
     keep_keywords(object, std::move(keywords), 0);

@@ -149,26 +149,12 @@ unsigned VeldP21Reader::part_for(Shape& shape, Target target) {
     return part;
 }
 
-// The first annex of the object that fits; none when there is none.
-template <class Fits> Target VeldP21Reader::annex_of(Target target, Fits fits) {
-    if (auto* annexes = VeldAnnexes::annexes_of(object_of(target)))
-        for (auto& annex : *annexes) {
-            unsigned id = class_of(annex.object->classType().operator->());
-            Target its(reinterpret_cast<char*>(annex.object) - m_classes[id]->object, id);
-            if (fits(its)) return its;
-        }
-    return {};
-}
-
 bool VeldP21Reader::read_reference(Shape& shape, const char*& p, void*& slot) {
     if (*p != '#') return unexpected(p, "a reference");
     const char* begin = p;
     Target target = target_at(p);
     if (!target) return false;
     unsigned part = part_for(shape, target);
-    if (part == VeldType::absent)
-        if (Target annex = annex_of(target, [&](Target its) { return part_for(shape, its) != VeldType::absent; }))
-            part = part_for(shape, target = annex);
     if (part == VeldType::absent) {
         const VeldType* type = m_classes[target.class_id()]->type;
         if (type != VeldTextRecord::veld_type().raw())
@@ -193,9 +179,6 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
         const char* begin = p;
         Target target = target_at(p);
         if (!target) return false;
-        if (member_for(shape, target).steps.empty())
-            if (Target annex = annex_of(target, [&](Target its) { return !member_for(shape, its).steps.empty(); }))
-                target = annex;
         const Path& path = member_for(shape, target);
         if (path.steps.empty()) {
             const VeldType* type = m_classes[target.class_id()]->type;

@@ -92,8 +92,7 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
         object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::partials_slot()) : nullptr;
     if (plan.type == VeldTextRecord::veld_type().raw()) {
         m_kept.write(reinterpret_cast<VeldTextRecord*>(start)->record, object, m_number);
-    } else if (others || object->is_annexed() ||
-               (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
+    } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
         write_in_order(start, plan, others ? others->text : ";");
     } else if (plan.combined) {
         m_output.put('(');
@@ -143,24 +142,13 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         std::string opening;
         const Part* part;
         Span text;
-        char* start = nullptr;  // of the object that has the part
-        VeldObject* object = nullptr;
     };
     std::vector<Partial> partials;
-    auto add = [&](const Part& part, char* its_start, VeldObject* holder) {
+    for (const Part& part : plan.partials) {
         // Two parts may mean the same entity, so here a name is kept even where others are short.
         std::string keyword = kept_keyword(object, part.entity);
-        partials.push_back({keyword.empty() ? opening(part, holder) : keyword + '(', &part, {}, its_start, holder});
-    };
-    for (const Part& part : plan.partials) add(part, start, object);
-    VeldAnnexes::settle(object);
-    if (auto* annexes = VeldAnnexes::annexes_of(object))
-        for (auto& annex : *annexes) {
-            const Plan& its = m_plans.plan_of(annex.object->classType().operator->());
-            char* its_start = reinterpret_cast<char*>(annex.object) - its.object;
-            for (const Part& part : its.partials)
-                if (VeldAnnexes::holder_of(part.entity, object) == annex.object) add(part, its_start, annex.object);
-        }
+        partials.push_back({keyword.empty() ? opening(part, object) : keyword + '(', &part, {}});
+    }
     const Bounds bounds(others + std::strlen(others));
     for (const char* text = others; *text != ';';) {
         const char* after_name = name_end(text + 1);
@@ -185,7 +173,7 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
             continue;
         }
         m_output.put(partial.opening);
-        write_values(partial.start, partial.object, *partial.part);
+        write_values(start, object, *partial.part);
     }
     m_output.put(')');
 }
