@@ -223,23 +223,10 @@ private:
     bool m_guessed = false;  // where they begin
 };
 
-// The end of the text without the blanks and comments there.
-const char* without_comments(const char* begin, const char* end) {
-    for (;;) {
-        end = trimmed(begin, end);
-        if (end - begin < 4 || end[-1] != '/' || end[-2] != '*') return end;
-        const char* comment = end - 4;
-        while (comment > begin && (comment[0] != '/' || comment[1] != '*')) --comment;
-        if (comment[0] != '/' || comment[1] != '*') return end;
-        end = comment;
-    }
-}
-
 }  // namespace
 
 Mended mend(Span record, const ValueCount& count) {
     // Some writers cut lines at a fixed width, be it in the middle of a name or number.
-    record.end = without_comments(record.begin, record.end);
     std::string joined;
     auto is_part = [](char c) { return is_name(c) || std::strchr(".#+-", c); };
     bool in_text = false, cut = false;
@@ -253,8 +240,9 @@ Mended mend(Span record, const ValueCount& count) {
         joined += *p;
     }
     bool hole = p != record.end;
-    if (joined.empty() || (joined.back() != ';' && joined.back() != ')')) return {{}, {}, {}, true, {}};
-    bool ended = joined.back() == ';';
+    joined.erase(static_cast<std::size_t>(trimmed(joined.data(), joined.data() + joined.size()) - joined.data()));
+    bool ended = !joined.empty() && joined.back() == ';';
+    if (!ended && (joined.empty() || joined.back() != ')')) return {{}, {}, {}, true, {}};  // broken off
     if (!ended) joined += ';';
 
     Reading best(joined, Quotes::usual, count);

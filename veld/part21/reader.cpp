@@ -111,7 +111,7 @@ bool VeldP21Reader::find_header() {
         Span word = word_at(skip(m_next));
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
         if (!known)  // one odd word before the header makes no other file of it
-            if (const char* p = next_statement(m_next, m_bounds); p != m_bounds.end && is(word_at(p), "HEADER")) {
+            if (const char* p = gap_after(m_next, m_bounds).end; p != m_bounds.end && is(word_at(p), "HEADER")) {
                 m_next = p;
                 continue;
             }
@@ -161,8 +161,9 @@ void VeldP21Reader::find_header_record(Span keyword) {
         m_headers.push_back({keyword.begin, std::string(keyword.begin, end) + ';'});
         return;
     }
-    m_next = next_statement(keyword.begin, m_bounds);
-    Mended mended = mend({keyword.begin, m_next}, [](Span, bool) { return -1; });
+    Span gap = gap_after(keyword.begin, m_bounds);
+    m_next = gap.end;
+    Mended mended = mend({keyword.begin, gap.begin}, [](Span, bool) { return -1; });
     tell(mended, keyword.begin);
     if (!mended.text.empty()) m_headers.push_back({keyword.begin, std::move(mended.text)});
 }
@@ -188,8 +189,9 @@ void VeldP21Reader::begin_data(Span word) {
 
 // What is no record where one should be.
 void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
-    m_next = next_statement(p, m_bounds);
-    const char* end = trimmed(p, m_next);
+    Span gap = gap_after(p, m_bounds);
+    m_next = gap.end;
+    const char* end = trimmed(p, gap.begin);
     if (!*p)
         m_messages.loss(0, p, "A part of the file is overwritten with zeros: what was there is lost.");
     else
@@ -198,7 +200,7 @@ void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
 
 void VeldP21Reader::leave_out_section(Span name) {
     m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
-    for (m_next = name.end; m_next < m_bounds.end; m_next = next_statement(m_next, m_bounds)) {
+    for (m_next = name.end; m_next < m_bounds.end; m_next = gap_after(m_next, m_bounds).end) {
         Span word = word_at(skip(m_next));
         if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) return;
     }
@@ -316,7 +318,7 @@ bool VeldP21Reader::goes_on() {
     if (m_next >= m_bounds.end) return false;
     const char* p = skip(m_next);
     bool is_signature = is(word_at(p), "SIGNATURE");
-    if (!is_signature && !begins_statement(p, m_bounds)) p = next_statement(p, m_bounds);
+    if (!is_signature && !begins_statement(p, m_bounds)) p = gap_after(p, m_bounds).end;
     if (p == m_bounds.end) return false;
     if (is_signature || is(word_at(p), "ISO-10303-21")) {
         m_messages.loss(0, p, "What follows the end of the file was left out: %s.",
@@ -350,16 +352,16 @@ bool VeldP21Reader::is_followed(const char* end) {
 // Where the record ends is settled first, so that mending it touches no other.
 void VeldP21Reader::find_broken_record() {
     const char* begin = m_next;
-    const char* next = next_statement(begin, m_bounds);
+    Span gap = gap_after(begin, m_bounds);
     Head head;
     if (head_at(begin, m_bounds, head)) {
-        const char* end = sound_end(head.text);
-        if (end && (end <= next || is_one(head, next)) && enter(head, head.text)) {
+        const char* end = sound_end(head.text, {m_bounds.end, gap.end});  // its comments don't go on beyond the next
+        if (end && (end <= gap.end || is_one(head, gap.end)) && enter(head, head.text)) {
             m_next = end;
             return;
         }
     }
-    Mended mended = mend({begin, next}, usual_count());
+    Mended mended = mend({begin, gap.begin}, usual_count());
     m_messages.come_to(begin);
     m_mended.push_back({begin, std::move(mended.text)});
     m_number = 0;
@@ -374,7 +376,7 @@ void VeldP21Reader::find_broken_record() {
         return leave_out(begin, m_number);
     }
     tell(mended, begin);
-    m_next = next;
+    m_next = gap.end;
 }
 
 void VeldP21Reader::tell(const Mended& mended, const char* place) {
@@ -384,12 +386,6 @@ void VeldP21Reader::tell(const Mended& mended, const char* place) {
         m_messages.loss(m_number, place, "This can not be read and was left out: \"%.60s\".", mended.lost.c_str());
     else if (mended.lossy)
         m_messages.loss(m_number, place, "The record is damaged: values are lost or in the place of others.");
-}
-
-// Past the semicolon of the well-formed record at p; null when it is none.
-const char* VeldP21Reader::sound_end(const char* p) const {
-    p = sound_record_end(p, m_bounds);
-    return p && *(p = skip(p)) == ';' ? p + 1 : nullptr;
 }
 
 // How many values a record usually has for an entity.
@@ -406,10 +402,9 @@ ValueCount VeldP21Reader::usual_count() {
 // A text can hold what looks like other records, from `next` on. It is one when its own record has its entity's values
 // so, unless there are more sound records otherwise.
 bool VeldP21Reader::is_one(const Head& head, const char* next) {
-    if (!sound_record_end(head.text, {m_bounds.end, next})) return false;  // a comment goes on to there
     Head other;
     for (bool any = false; head_at(next, m_bounds, other); any = true) {
-        const char* end = sound_end(other.text);
+        const char* end = sound_end(other.text, m_bounds);
         if (!end || end == m_bounds.end || !begins_statement(next = skip(end), m_bounds)) break;
         if (any) return false;
     }
@@ -472,12 +467,13 @@ bool VeldP21Reader::part_at(const char* p, Part& part) {
     return true;
 }
 
-// The object for a record with several entities; none when nothing can be made of them.
+// The object for a record with several entities; none when nothing can be made of them. Its class depends on all parts,
+// so it must be known to be well-formed.
 Target VeldP21Reader::make_combined(const char* text) {
     std::vector<VeldType*> entities;
     const char* p = skip(text + 1);
     for (Part part; part_at(p, part); p = skip(p)) {
-        p = *part.values == '(' ? list_end(part.values, m_bounds) : nullptr;
+        p = sound_list_end(p, m_bounds);
         if (!p) return {};
         if (part.class_id != no_class) entities.push_back(m_classes[part.class_id]->type);
     }

@@ -85,7 +85,6 @@ private:
     bool is_followed(const char* end);
     void find_broken_record();
     void tell(const p21::Mended& mended, const char* place);
-    const char* sound_end(const char* p) const;
     p21::ValueCount usual_count();
     bool is_one(const p21::Head& head, const char* next);
     bool enter(const p21::Head& head, const char* place);

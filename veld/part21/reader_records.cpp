@@ -328,7 +328,7 @@ void VeldP21Reader::find_kept_references() {
 
 // "oriented_edge.orientation", for a message. Nothing is told about a broken record before it is mended.
 const char* VeldP21Reader::place() {
-    if (!m_is_sound && !sound_end(m_record)) throw Broken();
+    if (!m_is_sound && !sound_end(m_record, m_bounds)) throw Broken();
     m_is_sound = true;
     m_place = m_class->type->name();
     m_place = m_field ? m_place + "." + m_field->field->name() : "A value of " + m_place;

@@ -80,7 +80,7 @@ const char* record_end(const char* p, const Bounds& bounds) {
         if (!p) return nullptr;
         constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
         if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
-            next_statement(begin, bounds) < p)
+            gap_after(begin, bounds).end < p)
             return nullptr;
         if (*p == ',' || *p == ')') continue;
         if (*begin == '\'' && *(p = skip(p, bounds)) != ',' && *p != ')') return nullptr;
@@ -140,15 +140,15 @@ bool begins_statement(const char* p, const Bounds& bounds) {
     return *p == ';' || *p == '(';
 }
 
-const char* next_statement(const char* p, const Bounds& bounds) {
+Span gap_after(const char* p, const Bounds& bounds) {
     for (++p; p < bounds.end; ++p) {
-        if (*p == '#' && begins_statement(p, bounds)) return p;
+        if (*p == '#' && begins_statement(p, bounds)) return {p, p};
         if ((!is_break(*p) && *p != ';' && *p != ')') || p + 1 == bounds.end) continue;
         const char* next = skip(p + 1, bounds);
-        if (begins_statement(next, bounds)) return next;
+        if (begins_statement(next, bounds)) return {p + 1, next};
         p = next - 1;
     }
-    return bounds.end;
+    return {bounds.end, bounds.end};
 }
 
 const char* token_end(const char* p) {
@@ -181,8 +181,8 @@ const char* token_end(const char* p) {
     return p;
 }
 
-// Past the list at p, with the type's name before it that a value can have; null when it is not well-formed.
-static const char* sound_list_end(const char* p, const Bounds& bounds) {
+const char* sound_list_end(const char* p, const Bounds& bounds) {
+    const char* begin = p;
     for (std::size_t depth = 0;;) {
         if (*p == '!' || is_letter(*p)) {
             p = skip(name_end(p + 1), bounds);
@@ -198,23 +198,23 @@ static const char* sound_list_end(const char* p, const Bounds& bounds) {
             p = skip(p, bounds);
         }
         for (; *p == ')'; p = skip(p + 1, bounds))
-            if (--depth == 0) return p + 1;
+            if (--depth == 0) return std::memchr(begin, '\0', static_cast<std::size_t>(p - begin)) ? nullptr : p + 1;
         if (*p != ',') return nullptr;
         p = skip(p + 1, bounds);
     }
 }
 
-const char* sound_record_end(const char* begin, const Bounds& bounds) {
-    const char* p = begin;
-    if (*p == '(') {
-        p = skip(p + 1, bounds);
-        do p = *p == '!' || is_letter(*p) ? sound_list_end(p, bounds) : nullptr;
-        while (p && *(p = skip(p, bounds)) != ')');
-        if (p) ++p;
-    } else {
-        p = sound_list_end(p, bounds);
-    }
-    return p && !std::memchr(begin, '\0', static_cast<std::size_t>(p - begin)) ? p : nullptr;
+const char* sound_record_end(const char* p, const Bounds& bounds) {
+    if (*p != '(') return sound_list_end(p, bounds);
+    p = skip(p + 1, bounds);
+    do p = *p == '!' || is_letter(*p) ? sound_list_end(p, bounds) : nullptr;
+    while (p && *(p = skip(p, bounds)) != ')');
+    return p ? p + 1 : nullptr;
+}
+
+const char* sound_end(const char* p, const Bounds& bounds) {
+    p = sound_record_end(p, bounds);
+    return p && *(p = skip(p, bounds)) == ';' ? p + 1 : nullptr;
 }
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.

@@ -152,8 +152,8 @@ bool head_at(const char* p, const Bounds& bounds, Head& head);
 // Whether a record begins at p, or a section, or one ends.
 bool begins_statement(const char* p, const Bounds& bounds);
 
-// The next one after p, the end when there is none: a record, or a section that begins a line or follows what can end.
-const char* next_statement(const char* p, const Bounds& bounds);
+// The blanks and comments between what stands at p and the next record or section; both at the end when there is none.
+Span gap_after(const char* p, const Bounds& bounds);
 
 // Past the digits of a BINARY; null when they are none: the first tells how many bits of the next do not count.
 inline const char* binary_end(const char* digits) {
@@ -168,8 +168,12 @@ inline constexpr std::size_t deepest_nesting = 200;
 // Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
 const char* token_end(const char* p);
 
+// Past the list at p, or "NAME(values)"; null when it is not well-formed.
+const char* sound_list_end(const char* p, const Bounds& bounds);
+
 // Past the record at p, "NAME(values)" or "(A(values)B(values))"; null when it is not well-formed.
 const char* sound_record_end(const char* p, const Bounds& bounds);
+const char* sound_end(const char* p, const Bounds& bounds);  // and past its semicolon
 
 // The next reference in a well-formed text, past its texts, comments and addresses; the end when there is none.
 const char* next_reference(const char* p, const char* end);
