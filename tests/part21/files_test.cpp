@@ -12,6 +12,8 @@
 #include <limits>
 #include <thread>
 
+using namespace std::string_literals;
+
 TEST_F(Exchange, HeadersStayWithTheDesign) {
     const std::string header =
         "ISO-10303-21;HEADER;FILE_DESCRIPTION(('a','b'),'2;1');FILE_NAME('n','2020-01-01T00:00:00',(''),(''),'p','s',''"
@@ -265,6 +267,57 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
     }
 }
 
+// Whatever the byte, and wherever: the records before and after it are read as if nothing had happened.
+TEST_F(Exchange, OneWrongByteCostsOneRecord) {
+    veld_on_message([](const VeldMessage&) {});
+    const std::string before = "#1=CARTESIAN_POINT('a',(1.,2.));\n",
+                      after = "\n#3=VERTEX_POINT('c',#1);\n#4=VERTEX_POINT('',#3);", bytes = "';(),#=*/\n\\.A\0"s;
+    for (const std::string damaged :
+         {"#2=PRODUCT('it''s','','x',(#9,#8));", "#2=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.));",
+          "#2=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.5),#9);", "#2=NO_SUCH('b',(1.5,$),#9);"})
+        for (std::size_t at = before.size(); at <= before.size() + damaged.size(); ++at)
+            for (std::size_t i = 0; i <= 2 * bytes.size(); ++i) {
+                std::string text = before + damaged + after;
+                if (i == 2 * bytes.size())
+                    text.erase(at, 1);
+                else
+                    text.replace(at, i % 2, 1, bytes[i / 2]);
+                read(file(text));
+                auto* point = object<mek_cartesian_point>(1);
+                auto *vertex = object<mek_vertex_point>(3), *last = object<mek_vertex_point>(4);
+                ASSERT_TRUE(point && vertex && last) << text;
+                ASSERT_TRUE(point->coordinates()->size() == 2 && point->coordinates()->last() == 2) << text;
+                ASSERT_TRUE(vertex->vertex_geometry() == point && std::strcmp(vertex->name(), "c") == 0) << text;
+                ASSERT_TRUE(design->findObject(2) || report.lossy) << text;
+            }
+}
+
+// A power failure or a broken copy leaves zeros in the place of what was there.
+TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
+    const std::string hole(512, '\0');
+    const struct {
+        std::string text;
+        const char* remains;  // of #1
+        bool lossy = true;
+    } cases[] = {
+        {"#1=CARTESIAN_POINT('',(1.," + hole + "2.,3.));", "CARTESIAN_POINT($,$)"},
+        {"#1=CARTESIAN_POINT('',(1" + hole + "0.75,2.));", "CARTESIAN_POINT($,$)"},
+        {"#1=DIRECTION('a" + hole + "b',(1.));", "DIRECTION($,$)"},
+        {"#1=DIRECTION('a',(1.))" + hole + "b',(1.));", "DIRECTION('a',(1.))"},
+        {"#1=NO_SUCH(1" + hole + "2);", ""},
+        {"#1=DIRECTION('a',(1.));" + hole, "DIRECTION('a',(1.))"},
+        {"#1=DIRECTION('a',(1.,\0\n2.));\0"s, "DIRECTION('a',(1.,2.))", false},
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
+        read(file(one.text + "\n#8=DIRECTION('after',(1.));"));
+        EXPECT_EQ(report.lossy, one.lossy);
+        auto written = write();
+        EXPECT_EQ(written[1], one.remains);
+        EXPECT_EQ(written[8], "DIRECTION('after',(1.))");
+    }
+}
+
 // What careless writers leave out costs no record, and a message says what was odd.
 TEST_F(Exchange, OddFilesAreRead) {
     const std::string end = "ENDSEC;\nEND-ISO-10303-21;\n", header = "ISO-10303-21;\nHEADER;\nFILE_SCHEMA(('X'));\n",
@@ -304,7 +357,9 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\nEND-ISO-10303-21;;\n#2=CARTESIAN_POINT('',(1.));\n" + end,
          8, "goes on", false},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
-        {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;", 0, nullptr, false},
+        {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;\n/*\nDATA;\n*/", 0, nullptr, false},
+        {header + "ENDSEC;\nDTA;\n" + records + end, 5, "read as DATA", false},
+        {"ISO-1030-21;\nHEADER;\nFILE_SCHEMA(('X'));\nENDSEC;\nDATA;\n" + records + end, 0, nullptr, false},
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
     };
     auto expect = [this](std::uint64_t line, const char* message, bool lossy) {
@@ -360,9 +415,14 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
         }
     }
     // Nor are many values without commas in one list.
-    for (const char* begin : {"NO_SUCH((", "PERSON('1',$,$,(", "CLOSED_SHELL('',("}) {
+    const char* const lists[][2] = {{"NO_SUCH((", "'a'(1)"},
+                                    {"PERSON('1',$,$,(", "'a'(1)"},
+                                    {"CLOSED_SHELL('',(", "#2 "},
+                                    {"PRODUCT(('a'", "'a'#9"},
+                                    {"FACE('',(#2));$(", "#3=END-ISO-10303-21;$"}};
+    for (auto& [begin, value] : lists) {
         std::string list = begin;
-        for (int i = 0; i < count; ++i) list += *begin == 'C' ? "#2 " : "'a'(1)";
+        for (int i = 0; i < count; ++i) list += value;
         read(file("#1=" + list + "));\n#2=FACE('',());"));
         EXPECT_EQ(write()[2], "FACE('',())");
     }

@@ -58,8 +58,9 @@ TEST_F(Exchange, Texts) {
     }
 }
 
-// An apostrophe before the closing quote looks like a doubled one when nobody doubled it.
-TEST_F(Exchange, TextsThatEndInAnApostrophe) {
+// An apostrophe before the closing quote looks like a doubled one when nobody doubled it; the entity tells how many
+// values there are.
+TEST_F(Exchange, TextsWithAQuoteTooManyOrTooFew) {
     const struct {
         const char *given, *written;
     } cases[] = {
@@ -68,6 +69,10 @@ TEST_F(Exchange, TextsThatEndInAnApostrophe) {
         {"ORGANIZATION('1','Universita'' ,'')", "ORGANIZATION('1','Universita''','')"},
         {"PRODUCT('PIPE 10'','PIPE 10'','',())", "PRODUCT('PIPE 10''','PIPE 10''','',())"},
         {"PRODUCT('10'', 5'' pipe','10'','',())", "PRODUCT('10'', 5'' pipe','10''','',())"},
+        {"VERTEX_POINT('Pipe 10', galvanised',#2)", "VERTEX_POINT('Pipe 10'', galvanised',#2)"},
+        {"VERTEX_POINT('5' 3'' x (GB)',#2)", "VERTEX_POINT('5'' 3'' x (GB)',#2)"},
+        {"PROPERTY_DEFINITION('a' 'b',#2)", "PROPERTY_DEFINITION('a','b',#2)"},
+        {"PRODUCT('a, b,'c',$,())", "PRODUCT('a, b','c',$,())"},
     };
     for (auto& one : cases) {
         SCOPED_TRACE(one.given);

@@ -127,14 +127,16 @@ private:
 
     // Returns what follows the value: a comma, a parenthesis, the end or the next value.
     const char* read_value(const char* begin, std::size_t depth) {
+        if (*begin == ',') {
+            m_text += '$';
+            tell(m_slips, no_value);
+            return begin;
+        }
         std::size_t size = m_text.size();
-        const char* p = *begin == ',' ? begin : read_sound_value(begin, depth);
-        if (p == begin) tell(m_slips, no_value);
-        if (p && ends_value(p = skip(p)) && p != begin) return p;
-        if (p && p != begin && opens_value(p)) return p;
+        const char* p = read_sound_value(begin, depth);
+        if (p && (ends_value(p = skip(p)) || opens_value(p))) return p;
         m_text.resize(size);
         m_text += '$';
-        if (p == begin) return p;
         if (!p) p = begin;
         for (depth = 0; p != m_end && (depth || !ends_value(p)); ++p) depth += (*p == '(') - (*p == ')');
         lose(begin, p);
