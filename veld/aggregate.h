@@ -64,7 +64,7 @@ protected:
     bool reserve(unsigned capacity, unsigned element_size) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
     bool open_gap(unsigned index, unsigned element_size) noexcept;
-    void close_gap(unsigned index, unsigned element_size) noexcept;
+    void close_gap(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
     // Gives back the texts of elements that go; those in a design stay with it.
     void drop_texts(unsigned first, unsigned end) noexcept;
     // Makes element i exist, filling up to it.
@@ -76,26 +76,32 @@ protected:
     void changed(unsigned index) noexcept;  // only this element did
 
     // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
-    // elements in a row. Meanwhile m_count is 0, and they are reached through this.
+    // elements in a row or looks at many of them. Meanwhile element i is not at m_data[i].
     bool is_thinned() const noexcept { return m_flags & flag_thinned; }
-    unsigned thinned_size() const noexcept;
-    unsigned count() const noexcept { return m_count || !is_thinned() ? m_count : thinned_size(); }
-    void** thinned_slot(unsigned i) noexcept;  // null past the end
-    void** slot(unsigned i) noexcept { return i < m_count ? static_cast<void**>(m_data) + i : thinned_slot(i); }
+    void** slot(unsigned i) noexcept {  // null past the end
+        return i >= m_count ? nullptr : is_thinned() ? thinned_slot(i) : static_cast<void**>(m_data) + i;
+    }
     void settle() noexcept {
         if (is_thinned()) move_together();
     }
 
-    // Where a walk through the elements stands. It may take out what it meets, and does not reach what is added.
+    // Where an iterator stands. It follows its element when others are put in or taken out, and stands at the next one
+    // when its own is.
     struct Walk {
         unsigned at = 0;
-        unsigned left = 0;          // elements to come, with the one it is at
-        std::uint16_t changes = 0;  // of the aggregate, when the walk came here
+        unsigned end = 0;           // what is added behind is not reached
+        std::uint16_t changes = 0;  // of the aggregate, as far as the iterator has followed them
     };
-    Walk walk() const noexcept { return {0, count(), changes()}; }
-    void step(Walk& walk, const void* before = nullptr) noexcept {  // the object it was at
+    Walk walk(unsigned at) noexcept {
+        if (!(m_flags & flag_walked)) m_flags |= flag_walked;
+        return {at, m_count, changes()};
+    }
+    void follow(Walk& walk) noexcept {
+        if (changes() != walk.changes || walk.end > m_count) walk = catch_up(walk, true);
+    }
+    void step(Walk& walk) noexcept {
         ++walk.at;
-        if (--walk.left && (changes() != walk.changes || walk.at >= m_count)) walk = arrive_after_changes(walk, before);
+        if (changes() != walk.changes || walk.end > m_count) walk = catch_up(walk, false);
     }
 
     // Both get addresses of elements; what is the same must have the same hash.
@@ -115,18 +121,25 @@ protected:
     unsigned m_capacity = 0;
 
 private:
-    // The value itself or, in a set of selects, one that holds the same object.
-    unsigned find_equal(const void* value, VeldTypePtr& type);
-
     struct Index;
     struct Thinned;
     Index** index() noexcept;
-    Thinned& thinned() const noexcept { return *static_cast<Thinned*>(m_data); }
+    Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
     void move_together() noexcept;
+    void** thinned_slot(unsigned i) noexcept;
+
+    // Elements have places in storage, which are their positions unless there are gaps.
+    unsigned places() const noexcept;
+    // Of the value itself or, in a set of selects, one that holds the same object.
+    unsigned place_of(const void* value, VeldTypePtr& type);
+    template <class Value> unsigned place_by(const Value& value);
+
+    static constexpr std::uint64_t no_value = ~std::uint64_t{0};
+    std::uint64_t value_at(unsigned i) noexcept;
     std::uint16_t changes() const noexcept { return m_changes; }
-    void note_change(unsigned place, unsigned taken_out) noexcept;      // none: one was put in
-    Walk arrive_after_changes(Walk walk, const void* before) noexcept;  // by value, so that it can stay in registers
+    void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;  // 0: one was put in
+    Walk catch_up(Walk walk, bool is_at_element) noexcept;  // by value, so that it can stay in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -134,65 +147,81 @@ private:
     const char* noted_text(unsigned i);
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
-    template <class T> friend class VeldValueIterator;
+    template <class Aggregate, class Reference> friend class VeldIterator;
     friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
     friend class VeldNotes;
 };
 
-// Through numbers, texts or enumeration values, which may also be exchanged and sorted.
-template <class T> class VeldValueIterator {
+// Through the elements of an aggregate, which may lose what the iterator meets. Numbers, texts and enumeration values
+// may also be exchanged and sorted.
+template <class Aggregate, class Reference> class VeldIterator {
 public:
     using iterator_category = std::random_access_iterator_tag;
-    using value_type = T;
+    using value_type = std::remove_reference_t<Reference>;
     using difference_type = std::ptrdiff_t;
-    using pointer = T*;
-    using reference = T&;
+    using pointer = value_type*;
+    using reference = Reference;
 
-    VeldValueIterator() = default;
-    explicit VeldValueIterator(VeldAggregate* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) {}
-    T& operator*() const { return static_cast<T*>(m_aggregate->m_data)[m_walk.at]; }
-    T* operator->() const { return &**this; }
-    T& operator[](std::ptrdiff_t n) const { return *(*this + n); }
+    VeldIterator() = default;
+    VeldIterator(Aggregate* aggregate, unsigned at) : m_aggregate(aggregate), m_walk(aggregate->walk(at)) {}
 
-    VeldValueIterator& operator++() {
+    Reference operator*() const {
+        follow();
+        if constexpr (std::is_reference_v<Reference>)
+            return static_cast<pointer>(m_aggregate->m_data)[m_walk.at];
+        else
+            return m_aggregate->_element(m_walk.at);
+    }
+    pointer operator->() const { return &**this; }
+    Reference operator[](std::ptrdiff_t n) const { return *(*this + n); }
+
+    VeldIterator& operator++() {
         m_aggregate->step(m_walk);
         return *this;
     }
-    VeldValueIterator& operator--() { return *this -= 1; }
-    VeldValueIterator operator++(int) {
-        VeldValueIterator before = *this;
+    VeldIterator& operator--() { return *this += -1; }
+    VeldIterator operator++(int) {
+        VeldIterator before = *this;
         ++*this;
         return before;
     }
-    VeldValueIterator operator--(int) {
-        VeldValueIterator before = *this;
+    VeldIterator operator--(int) {
+        VeldIterator before = *this;
         --*this;
         return before;
     }
-    VeldValueIterator& operator+=(std::ptrdiff_t n) {
+    VeldIterator& operator+=(std::ptrdiff_t n) {
+        follow();
         m_walk.at += static_cast<unsigned>(n);
-        m_walk.left -= static_cast<unsigned>(n);
         return *this;
     }
-    VeldValueIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
-    friend VeldValueIterator operator+(VeldValueIterator i, std::ptrdiff_t n) { return i += n; }
-    friend VeldValueIterator operator+(std::ptrdiff_t n, VeldValueIterator i) { return i += n; }
-    friend VeldValueIterator operator-(VeldValueIterator i, std::ptrdiff_t n) { return i -= n; }
-    friend std::ptrdiff_t operator-(const VeldValueIterator& a, const VeldValueIterator& b) {
-        return std::ptrdiff_t{b.m_walk.left} - std::ptrdiff_t{a.m_walk.left};
+    VeldIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
+    friend VeldIterator operator+(VeldIterator i, std::ptrdiff_t n) { return i += n; }
+    friend VeldIterator operator+(std::ptrdiff_t n, VeldIterator i) { return i += n; }
+    friend VeldIterator operator-(VeldIterator i, std::ptrdiff_t n) { return i += -n; }
+    friend std::ptrdiff_t operator-(const VeldIterator& a, const VeldIterator& b) {
+        a.follow();
+        b.follow();
+        return std::ptrdiff_t{a.m_walk.at} - std::ptrdiff_t{b.m_walk.at};
     }
-    friend bool operator==(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b == 0; }
-    friend bool operator!=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b != 0; }
-    friend bool operator<(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b < 0; }
-    friend bool operator>(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b > 0; }
-    friend bool operator<=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b <= 0; }
-    friend bool operator>=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b >= 0; }
+    friend bool operator==(const VeldIterator& a, const VeldIterator& b) {
+        return a - b == 0 || (a.m_walk.at >= a.m_walk.end && b.m_walk.at >= b.m_walk.end);
+    }
+    friend bool operator!=(const VeldIterator& a, const VeldIterator& b) { return !(a == b); }
+    friend bool operator<(const VeldIterator& a, const VeldIterator& b) { return a - b < 0; }
+    friend bool operator>(const VeldIterator& a, const VeldIterator& b) { return a - b > 0; }
+    friend bool operator<=(const VeldIterator& a, const VeldIterator& b) { return a - b <= 0; }
+    friend bool operator>=(const VeldIterator& a, const VeldIterator& b) { return a - b >= 0; }
 
 private:
-    VeldAggregate* m_aggregate = nullptr;
-    VeldAggregate::Walk m_walk;
+    void follow() const {
+        if (m_aggregate) m_aggregate->follow(m_walk);
+    }
+
+    Aggregate* m_aggregate = nullptr;
+    mutable VeldAggregate::Walk m_walk;
 };
 
 class VELD_API VeldList : public VeldAggregate {
@@ -287,7 +316,7 @@ public:
     X* get(unsigned i) { return _element(i); }
     X* operator[](unsigned i) { return _element(i); }
     X* first() { return _element(0); }
-    X* last() { return _element(Base::count() - 1); }
+    X* last() { return _element(Base::m_count - 1); }
     X* _element(unsigned i) {
         auto** place = reinterpret_cast<X**>(Base::slot(i));
         if (!place) return nullptr;
@@ -299,49 +328,13 @@ public:
     X** _data() { return Base::data().template as<X*>(); }  // as stored: references not resolved
 
     // for (mek_face* face : *faces)
-    class Iterator {
-    public:
-        using iterator_category = std::forward_iterator_tag;
-        using value_type = X*;
-        using difference_type = std::ptrdiff_t;
-        using pointer = X* const*;
-        using reference = X*;
-
-        Iterator() = default;
-        explicit Iterator(VeldObjectsOf* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) { arrive(); }
-        X* operator*() const {  // still the same when it was taken out
-            return veld_is_object(m_here) ? static_cast<X*>(m_here) : m_aggregate->_element(m_walk.at);
-        }
-        Iterator& operator++() {
-            m_aggregate->step(m_walk, m_here);
-            arrive();
-            return *this;
-        }
-        Iterator operator++(int) {
-            Iterator before = *this;
-            ++*this;
-            return before;
-        }
-        friend bool operator==(const Iterator& a, const Iterator& b) { return a.m_walk.left == b.m_walk.left; }
-        friend bool operator!=(const Iterator& a, const Iterator& b) { return a.m_walk.left != b.m_walk.left; }
-
-    private:
-        void arrive() {
-            if (m_walk.left) m_here = *m_aggregate->slot(m_walk.at);
-        }
-
-        VeldObjectsOf* m_aggregate = nullptr;
-        typename Base::Walk m_walk;
-        void* m_here = nullptr;
-    };
-    Iterator begin() { return Iterator(this); }
-    Iterator end() { return {}; }
+    using Iterator = VeldIterator<VeldObjectsOf, X*>;
+    Iterator begin() { return {this, 0}; }
+    Iterator end() { return {this, Base::m_count}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
     VeldTypePtr& slotType(VeldAttribute*, unsigned) override { return X::veld_type(); }
-    using Base::size;
-    unsigned size() override { return Base::count(); }
 
 protected:
     Self* self() { return static_cast<Self*>(this); }
@@ -419,9 +412,9 @@ public:
     E last() { return _element(Base::m_count - 1); }
     E _element(unsigned i) { return i < Base::m_count ? _data()[i] : static_cast<E>(-1); }
     E* _data() { return static_cast<E*>(Base::m_data); }
-    using Iterator = VeldValueIterator<E>;
-    Iterator begin() { return Iterator(this); }
-    Iterator end() { return begin() + Base::m_count; }
+    using Iterator = VeldIterator<VeldAggregate, E&>;
+    Iterator begin() { return {this, 0}; }
+    Iterator end() { return {this, Base::m_count}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

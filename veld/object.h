@@ -111,6 +111,7 @@ protected:
         flag_annexed = 16,     // its record takes several objects
         flag_thinned = 32,     // an aggregate with gaps
         flag_owned = 64,       // an aggregate that a getter made and that goes with its object
+        flag_walked = 128,     // an aggregate that iterators may stand in
     };
 
 private:

@@ -36,7 +36,7 @@ public:
         unsigned i = find(value);
         if (i == veld_not_found) return;
         if constexpr (std::is_pointer_v<T>) Base::drop_texts(i, i + 1);
-        Base::close_gap(i, sizeof(T));
+        Base::close_gap(i, sizeof(T), &value);
     }
 
     // Past the end there is 0, or null.
@@ -49,12 +49,12 @@ public:
         if constexpr (is_set) Base::moved();
         return values();
     }
-    using Iterator = VeldValueIterator<T>;
+    using Iterator = VeldIterator<VeldAggregate, T&>;
     Iterator begin() {
         if constexpr (is_set) Base::moved();
-        return Iterator(this);
+        return {this, 0};
     }
-    Iterator end() { return Iterator(this) + Base::m_count; }
+    Iterator end() { return {this, Base::m_count}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
