@@ -207,27 +207,29 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
 }
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, bool is_at_element) noexcept {
+    if (walk.at == walk.behind_all) return this->walk(m_count);
     static const std::vector<Change> none;
     const std::vector<Change>& noted = noted_changes ? *noted_changes : none;
     auto first = noted.end();
-    for (unsigned missed = static_cast<std::uint16_t>(m_changes - walk.changes); missed && first != noted.begin();)
+    auto missed = static_cast<std::uint16_t>(m_changes - walk.changes);
+    while (missed && first != noted.begin())
         if ((--first)->aggregate == this) --missed;
     for (auto change = first; change != noted.end(); ++change) {
         if (change->aggregate != this) continue;
         if (change->taken_out && change->place == walk.at) is_at_element = false;
-        for (unsigned* place : {&walk.at, &walk.end})
+        for (std::size_t* place : {&walk.at, &walk.end})
             if (*place >= change->place)
-                *place = change->taken_out ? *place - std::min(change->taken_out, *place - change->place) : *place + 1;
+                *place = change->taken_out ? *place - std::min<std::size_t>(change->taken_out, *place - change->place)
+                                           : *place + 1;
     }
     // Who takes out the value that an iterator is at means that element, though the first of its like goes.
     auto was_meant = [&](const Change& change) {
-        return change.aggregate == this && change.value == value_at(walk.at);
+        return change.aggregate == this && change.value == value_at(static_cast<unsigned>(walk.at));
     };
     if (is_at_element && walk.at < m_count && std::any_of(first, noted.end(), was_meant)) ++walk.at;
-    walk.at = std::min(walk.at, m_count);
-    walk.end = std::min(walk.end, m_count);
-    walk.changes = changes();
-    return walk;
+    Walk now = this->walk(std::min<std::size_t>(walk.at, m_count));
+    now.end = std::min<std::size_t>(walk.end, m_count);
+    return now;
 }
 
 std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
@@ -543,10 +545,19 @@ unsigned VeldAggregate::search(const void* element, const Comparison& comparison
     return place_by(Value{element, comparison});
 }
 
-void** VeldAggregate::thinned_slot(unsigned i) noexcept {
+void** VeldAggregate::slot(unsigned i) noexcept {
     constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together
-    if (++thinned().looks > m_count / share) move_together();
+    if (i >= m_count) return nullptr;
+    if (is_thinned() && ++thinned().looks > m_count / share) move_together();
     return static_cast<void**>(m_data) + (is_thinned() ? thinned().place_of(i) : i);
+}
+
+void* VeldAggregate::other_element(unsigned i) {
+    void** slot = this->slot(i);
+    if (!slot) return nullptr;
+    if (reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved && !_resolveExternal(slot, nullptr, i))
+        return nullptr;
+    return veld_is_object(*slot) ? *slot : nullptr;
 }
 
 bool VeldAggregate::thin() noexcept {

@@ -78,9 +78,8 @@ protected:
     // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
     // elements in a row or looks at many of them. Meanwhile element i is not at m_data[i].
     bool is_thinned() const noexcept { return m_flags & flag_thinned; }
-    void** slot(unsigned i) noexcept {  // null past the end
-        return i >= m_count ? nullptr : is_thinned() ? thinned_slot(i) : static_cast<void**>(m_data) + i;
-    }
+    // An element that is not simply there: behind gaps, unresolved, deleted or past the end.
+    [[gnu::cold]] void* other_element(unsigned i);
     void settle() noexcept {
         if (is_thinned()) move_together();
     }
@@ -88,20 +87,22 @@ protected:
     // Where an iterator stands. It follows its element when others are put in or taken out, and stands at the next one
     // when its own is.
     struct Walk {
-        unsigned at = 0;
-        unsigned end = 0;           // what is added behind is not reached
-        std::uint16_t changes = 0;  // of the aggregate, as far as the iterator has followed them
+        static constexpr std::size_t behind_all = ~std::size_t{0};
+        std::size_t at = behind_all;
+        std::size_t end = 0;      // what is added behind is not reached
+        std::uint64_t state = 0;  // of the aggregate when the iterator came here; 0 where there are gaps
+        std::uint16_t changes = 0;
     };
-    Walk walk(unsigned at) noexcept {
+    Walk walk(std::size_t at) noexcept {
         if (!(m_flags & flag_walked)) m_flags |= flag_walked;
-        return {at, m_count, changes()};
+        return {at, m_count, is_thinned() ? 0 : state(), static_cast<std::uint16_t>(m_changes)};
     }
-    void follow(Walk& walk) noexcept {
-        if (changes() != walk.changes || walk.end > m_count) walk = catch_up(walk, true);
-    }
-    void step(Walk& walk) noexcept {
-        ++walk.at;
-        if (changes() != walk.changes || walk.end > m_count) walk = catch_up(walk, false);
+    // The word that holds the flags and the number of changes.
+    std::uint64_t state() const noexcept {
+        static_assert(sizeof(VeldObject) == sizeof(void*) + sizeof(std::uint64_t));
+        std::uint64_t state;
+        std::memcpy(&state, reinterpret_cast<const char*>(this) + sizeof(void*), sizeof state);
+        return state;
     }
 
     // Both get addresses of elements; what is the same must have the same hash.
@@ -127,7 +128,7 @@ private:
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
     void move_together() noexcept;
-    void** thinned_slot(unsigned i) noexcept;
+    void** slot(unsigned i) noexcept;  // null past the end
 
     // Elements have places in storage, which are their positions unless there are gaps.
     unsigned places() const noexcept;
@@ -137,9 +138,8 @@ private:
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
-    std::uint16_t changes() const noexcept { return m_changes; }
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;  // 0: one was put in
-    Walk catch_up(Walk walk, bool is_at_element) noexcept;  // by value, so that it can stay in registers
+    [[gnu::cold]] Walk catch_up(Walk walk, bool is_at_element) noexcept;  // by value, so that it can stay in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -165,20 +165,27 @@ public:
     using reference = Reference;
 
     VeldIterator() = default;
+    explicit VeldIterator(Aggregate* aggregate) : m_aggregate(aggregate) {}
     VeldIterator(Aggregate* aggregate, unsigned at) : m_aggregate(aggregate), m_walk(aggregate->walk(at)) {}
 
     Reference operator*() const {
-        follow();
-        if constexpr (std::is_reference_v<Reference>)
+        if constexpr (std::is_reference_v<Reference>) {
+            follow();
             return static_cast<pointer>(m_aggregate->m_data)[m_walk.at];
-        else
-            return m_aggregate->_element(m_walk.at);
+        } else {
+            if (m_walk.at < m_walk.end && m_walk.state == m_aggregate->state())
+                if (Reference value = static_cast<pointer>(m_aggregate->m_data)[m_walk.at]; veld_is_object(value))
+                    return value;
+            follow();
+            return static_cast<Reference>(m_aggregate->other_element(static_cast<unsigned>(m_walk.at)));
+        }
     }
     pointer operator->() const { return &**this; }
     Reference operator[](std::ptrdiff_t n) const { return *(*this + n); }
 
     VeldIterator& operator++() {
-        m_aggregate->step(m_walk);
+        ++m_walk.at;
+        follow(false);
         return *this;
     }
     VeldIterator& operator--() { return *this += -1; }
@@ -194,7 +201,7 @@ public:
     }
     VeldIterator& operator+=(std::ptrdiff_t n) {
         follow();
-        m_walk.at += static_cast<unsigned>(n);
+        m_walk.at += static_cast<std::size_t>(n);
         return *this;
     }
     VeldIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
@@ -204,10 +211,10 @@ public:
     friend std::ptrdiff_t operator-(const VeldIterator& a, const VeldIterator& b) {
         a.follow();
         b.follow();
-        return std::ptrdiff_t{a.m_walk.at} - std::ptrdiff_t{b.m_walk.at};
+        return static_cast<std::ptrdiff_t>(a.m_walk.at - b.m_walk.at);
     }
     friend bool operator==(const VeldIterator& a, const VeldIterator& b) {
-        return a - b == 0 || (a.m_walk.at >= a.m_walk.end && b.m_walk.at >= b.m_walk.end);
+        return b.is_behind_all() ? a.is_at_end() : a.is_behind_all() ? b.is_at_end() : a - b == 0;
     }
     friend bool operator!=(const VeldIterator& a, const VeldIterator& b) { return !(a == b); }
     friend bool operator<(const VeldIterator& a, const VeldIterator& b) { return a - b < 0; }
@@ -216,8 +223,13 @@ public:
     friend bool operator>=(const VeldIterator& a, const VeldIterator& b) { return a - b >= 0; }
 
 private:
-    void follow() const {
-        if (m_aggregate) m_aggregate->follow(m_walk);
+    void follow(bool is_at_element = true) const {
+        if (m_walk.state != m_aggregate->state()) m_walk = m_aggregate->catch_up(m_walk, is_at_element);
+    }
+    bool is_behind_all() const { return m_walk.at == m_walk.behind_all; }
+    bool is_at_end() const {
+        if (m_walk.at < m_walk.end) follow();
+        return m_walk.at >= m_walk.end;
     }
 
     Aggregate* m_aggregate = nullptr;
@@ -318,19 +330,16 @@ public:
     X* first() { return _element(0); }
     X* last() { return _element(Base::m_count - 1); }
     X* _element(unsigned i) {
-        auto** place = reinterpret_cast<X**>(Base::slot(i));
-        if (!place) return nullptr;
-        X*& slot = *place;
-        if (veld_is_object(slot)) return slot;
-        if (reinterpret_cast<std::uintptr_t>(slot) != veld_unresolved) return nullptr;
-        return Base::_resolveExternal(&slot, nullptr, i) ? slot : nullptr;
+        if (i < Base::m_count && !Base::is_thinned())
+            if (X* value = static_cast<X**>(Base::m_data)[i]; veld_is_object(value)) return value;
+        return static_cast<X*>(Base::other_element(i));
     }
     X** _data() { return Base::data().template as<X*>(); }  // as stored: references not resolved
 
     // for (mek_face* face : *faces)
     using Iterator = VeldIterator<VeldObjectsOf, X*>;
     Iterator begin() { return {this, 0}; }
-    Iterator end() { return {this, Base::m_count}; }
+    Iterator end() { return Iterator(this); }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
@@ -414,7 +423,7 @@ public:
     E* _data() { return static_cast<E*>(Base::m_data); }
     using Iterator = VeldIterator<VeldAggregate, E&>;
     Iterator begin() { return {this, 0}; }
-    Iterator end() { return {this, Base::m_count}; }
+    Iterator end() { return Iterator(this); }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

@@ -54,7 +54,7 @@ public:
         if constexpr (is_set) Base::moved();
         return {this, 0};
     }
-    Iterator end() { return {this, Base::m_count}; }
+    Iterator end() { return Iterator(this); }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
