@@ -206,12 +206,12 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
     changes.push_back({this, place, taken_out, value});
 }
 
-VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, bool is_at_element) noexcept {
-    if (walk.at == walk.behind_all) return this->walk(m_count);
+VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
+    if (walk.at == behind_all) return {m_count, m_count};
     static const std::vector<Change> none;
     const std::vector<Change>& noted = noted_changes ? *noted_changes : none;
     auto first = noted.end();
-    auto missed = static_cast<std::uint16_t>(m_changes - walk.changes);
+    auto missed = static_cast<std::uint16_t>(m_changes - (state >> 48));
     while (missed && first != noted.begin())
         if ((--first)->aggregate == this) --missed;
     for (auto change = first; change != noted.end(); ++change) {
@@ -227,9 +227,7 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, bool is_at_element) noexc
         return change.aggregate == this && change.value == value_at(static_cast<unsigned>(walk.at));
     };
     if (is_at_element && walk.at < m_count && std::any_of(first, noted.end(), was_meant)) ++walk.at;
-    Walk now = this->walk(std::min<std::size_t>(walk.at, m_count));
-    now.end = std::min<std::size_t>(walk.end, m_count);
-    return now;
+    return {std::min<std::size_t>(walk.at, m_count), std::min<std::size_t>(walk.end, m_count)};
 }
 
 std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {

@@ -87,22 +87,20 @@ protected:
     // Where an iterator stands. It follows its element when others are put in or taken out, and stands at the next one
     // when its own is.
     struct Walk {
-        static constexpr std::size_t behind_all = ~std::size_t{0};
-        std::size_t at = behind_all;
-        std::size_t end = 0;      // what is added behind is not reached
-        std::uint64_t state = 0;  // of the aggregate when the iterator came here; 0 where there are gaps
-        std::uint16_t changes = 0;
+        std::size_t at, end;  // what is added behind the end is not reached
     };
-    Walk walk(std::size_t at) noexcept {
-        if (!(m_flags & flag_walked)) m_flags |= flag_walked;
-        return {at, m_count, is_thinned() ? 0 : state(), static_cast<std::uint16_t>(m_changes)};
-    }
-    // The word that holds the flags and the number of changes.
+    static constexpr std::size_t behind_all = ~std::size_t{0};
+    // The word that holds the flags and, in the upper 16 bits, the number of changes.
     std::uint64_t state() const noexcept {
         static_assert(sizeof(VeldObject) == sizeof(void*) + sizeof(std::uint64_t));
         std::uint64_t state;
         std::memcpy(&state, reinterpret_cast<const char*>(this) + sizeof(void*), sizeof state);
         return state;
+    }
+    // For an iterator, which has nothing to follow as long as the state is this. Where there are gaps it never is.
+    std::uint64_t walked_state() noexcept {
+        if (!(m_flags & flag_walked)) m_flags |= flag_walked;
+        return state() ^ is_thinned();
     }
 
     // Both get addresses of elements; what is the same must have the same hash.
@@ -138,8 +136,8 @@ private:
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
-    void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;  // 0: one was put in
-    [[gnu::cold]] Walk catch_up(Walk walk, bool is_at_element) noexcept;  // by value, so that it can stay in registers
+    void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;        // 0: one was put in
+    [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;  // in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -165,15 +163,16 @@ public:
     using reference = Reference;
 
     VeldIterator() = default;
-    explicit VeldIterator(Aggregate* aggregate) : m_aggregate(aggregate) {}
-    VeldIterator(Aggregate* aggregate, unsigned at) : m_aggregate(aggregate), m_walk(aggregate->walk(at)) {}
+    explicit VeldIterator(Aggregate* aggregate) : m_aggregate(aggregate) {}  // behind all elements
+    VeldIterator(Aggregate* aggregate, unsigned at)
+        : m_aggregate(aggregate), m_walk{at, aggregate->m_count}, m_state(aggregate->walked_state()) {}
 
     Reference operator*() const {
         if constexpr (std::is_reference_v<Reference>) {
             follow();
             return static_cast<pointer>(m_aggregate->m_data)[m_walk.at];
         } else {
-            if (m_walk.at < m_walk.end && m_walk.state == m_aggregate->state())
+            if (m_walk.at < m_walk.end && m_state == m_aggregate->state())
                 if (Reference value = static_cast<pointer>(m_aggregate->m_data)[m_walk.at]; veld_is_object(value))
                     return value;
             follow();
@@ -224,16 +223,19 @@ public:
 
 private:
     void follow(bool is_at_element = true) const {
-        if (m_walk.state != m_aggregate->state()) m_walk = m_aggregate->catch_up(m_walk, is_at_element);
+        if (m_state == m_aggregate->state()) return;
+        m_walk = m_aggregate->catch_up(m_walk, m_state, is_at_element);
+        m_state = m_aggregate->walked_state();
     }
-    bool is_behind_all() const { return m_walk.at == m_walk.behind_all; }
+    bool is_behind_all() const { return m_walk.at == VeldAggregate::behind_all; }
     bool is_at_end() const {
         if (m_walk.at < m_walk.end) follow();
         return m_walk.at >= m_walk.end;
     }
 
     Aggregate* m_aggregate = nullptr;
-    mutable VeldAggregate::Walk m_walk;
+    mutable VeldAggregate::Walk m_walk{VeldAggregate::behind_all, 0};
+    mutable std::uint64_t m_state = 0;
 };
 
 class VELD_API VeldList : public VeldAggregate {
