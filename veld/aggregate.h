@@ -165,25 +165,25 @@ public:
     VeldIterator() = default;
     explicit VeldIterator(Aggregate* aggregate) : m_aggregate(aggregate) {}  // behind all elements
     VeldIterator(Aggregate* aggregate, unsigned at)
-        : m_aggregate(aggregate), m_walk{at, aggregate->m_count}, m_state(aggregate->walked_state()) {}
+        : m_aggregate(aggregate), m_at(at), m_state(aggregate->walked_state()), m_end(aggregate->m_count) {}
 
     Reference operator*() const {
         if constexpr (std::is_reference_v<Reference>) {
             follow();
-            return static_cast<pointer>(m_aggregate->m_data)[m_walk.at];
+            return static_cast<pointer>(m_aggregate->m_data)[m_at];
         } else {
-            if (m_walk.at < m_walk.end && m_state == m_aggregate->state())
-                if (Reference value = static_cast<pointer>(m_aggregate->m_data)[m_walk.at]; veld_is_object(value))
+            if (m_at < m_end && m_state == m_aggregate->state())
+                if (Reference value = static_cast<pointer>(m_aggregate->m_data)[m_at]; veld_is_object(value))
                     return value;
             follow();
-            return static_cast<Reference>(m_aggregate->other_element(static_cast<unsigned>(m_walk.at)));
+            return static_cast<Reference>(m_aggregate->other_element(static_cast<unsigned>(m_at)));
         }
     }
     pointer operator->() const { return &**this; }
     Reference operator[](std::ptrdiff_t n) const { return *(*this + n); }
 
     VeldIterator& operator++() {
-        ++m_walk.at;
+        ++m_at;
         follow(false);
         return *this;
     }
@@ -199,8 +199,8 @@ public:
         return before;
     }
     VeldIterator& operator+=(std::ptrdiff_t n) {
-        follow();
-        m_walk.at += static_cast<std::size_t>(n);
+        if (is_behind_all()) follow();
+        m_at += static_cast<std::size_t>(n);
         return *this;
     }
     VeldIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
@@ -210,7 +210,7 @@ public:
     friend std::ptrdiff_t operator-(const VeldIterator& a, const VeldIterator& b) {
         a.follow();
         b.follow();
-        return static_cast<std::ptrdiff_t>(a.m_walk.at - b.m_walk.at);
+        return static_cast<std::ptrdiff_t>(a.m_at - b.m_at);
     }
     friend bool operator==(const VeldIterator& a, const VeldIterator& b) {
         return b.is_behind_all() ? a.is_at_end() : a.is_behind_all() ? b.is_at_end() : a - b == 0;
@@ -224,18 +224,22 @@ public:
 private:
     void follow(bool is_at_element = true) const {
         if (m_state == m_aggregate->state()) return;
-        m_walk = m_aggregate->catch_up(m_walk, m_state, is_at_element);
+        auto now = m_aggregate->catch_up({m_at, m_end}, m_state, is_at_element);
+        m_at = now.at;
+        m_end = static_cast<unsigned>(now.end);
         m_state = m_aggregate->walked_state();
     }
-    bool is_behind_all() const { return m_walk.at == VeldAggregate::behind_all; }
+    bool is_behind_all() const { return m_at == VeldAggregate::behind_all; }
     bool is_at_end() const {
-        if (m_walk.at < m_walk.end) follow();
-        return m_walk.at >= m_walk.end;
+        if (m_at < m_end) follow();
+        return m_at >= m_end;
     }
 
+    // Kept apart and so wide, compilers hold them in registers.
     Aggregate* m_aggregate = nullptr;
-    mutable VeldAggregate::Walk m_walk{VeldAggregate::behind_all, 0};
+    mutable std::size_t m_at = VeldAggregate::behind_all;
     mutable std::uint64_t m_state = 0;
+    mutable unsigned m_end = 0;
 };
 
 class VELD_API VeldList : public VeldAggregate {
