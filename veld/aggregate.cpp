@@ -370,16 +370,7 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 
 static std::uint64_t hash_of(const void* address) { return reinterpret_cast<std::uintptr_t>(address) >> 3; }
 
-// The object that a select holds, however deep; itself when it holds none.
-static const void* held_by(const void* element) {
-    auto* object = static_cast<VeldObject*>(const_cast<void*>(element));
-    while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
-        VeldObject* held = object->objectAt(0);
-        if (!held) break;
-        object = held;
-    }
-    return object;
-}
+static const void* pointer_at(const void* slot) { return *static_cast<void* const*>(slot); }
 
 namespace {
 
@@ -387,25 +378,65 @@ struct SamePointer {
     static constexpr unsigned element_size = sizeof(void*), hashes = 1;
     const void* value;
 
-    static const void* at(const void* element) { return *static_cast<void* const*>(element); }
     std::uint64_t hash(unsigned) const { return hash_of(value); }
-    static std::uint64_t hash(const void* element, unsigned) { return hash_of(at(element)); }
-    bool is_at(const void* element) const { return at(element) == value; }
+    std::uint64_t hash(const void* element, unsigned) const { return hash_of(pointer_at(element)); }
+    bool is_at(const void* element) const { return pointer_at(element) == value; }
 };
 
-// Two selects are the same when they hold the same object. One that holds another since the index heard of it is still
-// found by itself.
-struct SameHeld {
+// Two selects are the same when they hold the same object. One that has been given another since the index heard of it
+// is still found by itself. Most hold their objects as the same member: then the pointers tell.
+class SameHeld {
+public:
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
-    const void* value;
-    const void* held = held_by(value);
 
-    static const void* at(const void* element) { return *static_cast<void* const*>(element); }
-    std::uint64_t hash(unsigned which) const { return hash_of(which ? value : held); }
-    static std::uint64_t hash(const void* element, unsigned which) {
-        return hash_of(which ? at(element) : held_by(at(element)));
+    SameHeld(VeldUnion* value, VeldType* type) : m_value(value) {
+        if (!veld_is_object(value) || value->member() >= type->variables().size()) return;
+        VeldType* held = type->variables()[value->member()].type->operator->();
+        auto* slot = value->slotAddress(nullptr, 0).as<char>();
+        if (held->kind() != VeldKind::object || !veld_is_object(pointer_at(slot))) return;
+        m_member = value->member();
+        m_offset = slot - reinterpret_cast<char*>(value);
+        m_pointer = pointer_at(slot);
+        m_address = held->address();
     }
-    bool is_at(const void* element) const { return at(element) == value || held_by(at(element)) == held; }
+    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : held_by(m_value)); }
+    std::uint64_t hash(const void* element, unsigned which) const {
+        const void* select = pointer_at(element);
+        return hash_of(which ? select : held_by(select));
+    }
+    bool is_at(const void* element) const {
+        const void* select = pointer_at(element);
+        if (select == m_value) return true;
+        if (!veld_is_object(select)) return false;
+        const void* pointer = pointer_in(select);
+        return pointer ? pointer == m_pointer : held_by(select) == held_by(m_value);
+    }
+
+private:
+    // To the object, when the select holds one as the same member as the value does.
+    const void* pointer_in(const void* select) const {
+        if (static_cast<const VeldUnion*>(select)->member() != m_member) return nullptr;
+        const void* pointer = pointer_at(static_cast<const char*>(select) + m_offset);
+        return veld_is_object(pointer) ? pointer : nullptr;
+    }
+    // However deep; the select itself when it holds no object.
+    const void* held_by(const void* select) const {
+        if (!veld_is_object(select)) return select;
+        if (const void* pointer = pointer_in(select)) return m_address(const_cast<void*>(pointer));
+        auto* object = static_cast<VeldObject*>(const_cast<void*>(select));
+        while (object->classType()->kind() == VeldKind::select) {
+            VeldObject* held = object->objectAt(0);
+            if (!held) break;
+            object = held;
+        }
+        return object;
+    }
+
+    const void* m_value;
+    unsigned m_member = VeldUnion::no_member - 1;  // none has it
+    std::ptrdiff_t m_offset = 0;
+    const void* m_pointer = nullptr;
+    VeldAddress m_address = nullptr;
 };
 
 }  // namespace
@@ -419,7 +450,8 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
         return from < end ? from : veld_not_found;
     };
     if (value) {
-        if (is_set() && type->kind() == VeldKind::select) return place_by(SameHeld{value});
+        if (is_set() && type->kind() == VeldKind::select)
+            return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()));
         return place_by(SamePointer{value});
     }
     // What reads as null is found as null, so that all that a list shows can be taken out.
