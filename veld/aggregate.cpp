@@ -321,13 +321,30 @@ bool VeldAggregate::reach(unsigned index) noexcept {
 
 char VeldAggregate::put_text(unsigned i, const char* text) {
     if (!reach(i)) return 0;
-    veld_update_prim(this, static_cast<char**>(m_data) + i, text);
+    char** texts = static_cast<char**>(m_data);
+    // As in drop_texts.
+    if (m_flags & flag_walked && !design_section() && std::count(texts, texts + m_count, texts[i]) > 1)
+        texts[i] = nullptr;
+    veld_update_prim(this, texts + i, text);
     return 1;
 }
 
 void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
     if (design_section()) return;
-    for (unsigned i = first; i < end; ++i) std::free(static_cast<char**>(m_data)[i]);
+    char **texts = static_cast<char**>(m_data), **begin = texts + first, **last = texts + end;
+    std::vector<bool> stays;
+    if (m_flags & flag_walked) {
+        // An algorithm such as std::remove_if may have left a text in two places.
+        std::sort(begin, last);
+        last = std::unique(begin, last);
+        stays.resize(end - first);
+        for (unsigned i = 0; i < m_count; ++i)
+            if (i < first || i >= end)
+                if (char** text = std::lower_bound(begin, last, texts[i]); text != last && *text == texts[i])
+                    stays[text - begin] = true;
+    }
+    for (char** text = begin; text != last; ++text)
+        if (stays.empty() || !stays[text - begin]) std::free(*text);
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }

@@ -47,6 +47,7 @@ public:
     T _element(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
     T* _data() {  // good until the next call on the aggregate
         if constexpr (is_set) Base::moved();
+        if constexpr (std::is_pointer_v<T>) Base::walked_state();
         return values();
     }
     using Iterator = VeldIterator<VeldAggregate, T&>;
