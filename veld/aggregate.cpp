@@ -207,7 +207,6 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
 }
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
-    if (walk.at == behind_all) return {m_count, m_count};
     static const std::vector<Change> none;
     const std::vector<Change>& noted = noted_changes ? *noted_changes : none;
     auto first = noted.end();

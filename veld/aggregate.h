@@ -89,7 +89,6 @@ protected:
     struct Walk {
         std::size_t at, end;  // what is added behind the end is not reached
     };
-    static constexpr std::size_t behind_all = ~std::size_t{0};
     // The word that holds the flags and, in the upper 16 bits, the number of changes.
     std::uint64_t state() const noexcept {
         static_assert(sizeof(VeldObject) == sizeof(void*) + sizeof(std::uint64_t));
@@ -163,9 +162,8 @@ public:
     using reference = Reference;
 
     VeldIterator() = default;
-    explicit VeldIterator(Aggregate* aggregate) : m_aggregate(aggregate) {}  // behind all elements
-    VeldIterator(Aggregate* aggregate, unsigned at)
-        : m_aggregate(aggregate), m_at(at), m_state(aggregate->walked_state()), m_end(aggregate->m_count) {}
+    VeldIterator(Aggregate* aggregate, unsigned at, unsigned end)
+        : m_aggregate(aggregate), m_at(at), m_state(aggregate->walked_state()), m_end(end) {}
 
     Reference operator*() const {
         if constexpr (std::is_reference_v<Reference>) {
@@ -183,9 +181,7 @@ public:
     Reference operator[](std::ptrdiff_t n) const { return *(*this + n); }
 
     VeldIterator& operator++() {
-        ++m_at;
-        follow(false);
-        return *this;
+        return *this += 1;
     }
     VeldIterator& operator--() { return *this += -1; }
     VeldIterator operator++(int) {
@@ -199,8 +195,9 @@ public:
         return before;
     }
     VeldIterator& operator+=(std::ptrdiff_t n) {
-        if (is_behind_all()) follow();
+        if (!m_end) m_end = static_cast<unsigned>(m_at);
         m_at += static_cast<std::size_t>(n);
+        follow(n < 0);
         return *this;
     }
     VeldIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
@@ -213,7 +210,7 @@ public:
         return static_cast<std::ptrdiff_t>(a.m_at - b.m_at);
     }
     friend bool operator==(const VeldIterator& a, const VeldIterator& b) {
-        return b.is_behind_all() ? a.is_at_end() : a.is_behind_all() ? b.is_at_end() : a - b == 0;
+        return !b.m_end ? a.is_at_end() : !a.m_end ? b.is_at_end() : a - b == 0;
     }
     friend bool operator!=(const VeldIterator& a, const VeldIterator& b) { return !(a == b); }
     friend bool operator<(const VeldIterator& a, const VeldIterator& b) { return a - b < 0; }
@@ -229,7 +226,6 @@ private:
         m_end = static_cast<unsigned>(now.end);
         m_state = m_aggregate->walked_state();
     }
-    bool is_behind_all() const { return m_at == VeldAggregate::behind_all; }
     bool is_at_end() const {
         if (m_at < m_end) follow();
         return m_at >= m_end;
@@ -237,9 +233,9 @@ private:
 
     // Kept apart and so wide, compilers hold them in registers.
     Aggregate* m_aggregate = nullptr;
-    mutable std::size_t m_at = VeldAggregate::behind_all;
+    mutable std::size_t m_at = 0;
     mutable std::uint64_t m_state = 0;
-    mutable unsigned m_end = 0;
+    mutable unsigned m_end = 0;  // 0 behind all elements, where an iterator need not follow to be compared
 };
 
 class VELD_API VeldList : public VeldAggregate {
@@ -344,8 +340,8 @@ public:
 
     // for (mek_face* face : *faces)
     using Iterator = VeldIterator<VeldObjectsOf, X*>;
-    Iterator begin() { return {this, 0}; }
-    Iterator end() { return Iterator(this); }
+    Iterator begin() { return {this, 0, Base::m_count}; }
+    Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
@@ -428,8 +424,8 @@ public:
     E _element(unsigned i) { return i < Base::m_count ? _data()[i] : static_cast<E>(-1); }
     E* _data() { return static_cast<E*>(Base::m_data); }
     using Iterator = VeldIterator<VeldAggregate, E&>;
-    Iterator begin() { return {this, 0}; }
-    Iterator end() { return Iterator(this); }
+    Iterator begin() { return {this, 0, Base::m_count}; }
+    Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

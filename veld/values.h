@@ -53,9 +53,9 @@ public:
     using Iterator = VeldIterator<VeldAggregate, T&>;
     Iterator begin() {
         if constexpr (is_set) Base::moved();
-        return {this, 0};
+        return {this, 0, Base::m_count};
     }
-    Iterator end() { return Iterator(this); }
+    Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
