@@ -221,12 +221,14 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
                 *place = change->taken_out ? *place - std::min<std::size_t>(change->taken_out, *place - change->place)
                                            : *place + 1;
     }
+    walk.end = std::min<std::size_t>(walk.end, m_count);
     // Who takes out the value that an iterator is at means that element, though the first of its like goes.
     auto was_meant = [&](const Change& change) {
         return change.aggregate == this && change.value == value_at(static_cast<unsigned>(walk.at));
     };
-    if (is_at_element && walk.at < m_count && std::any_of(first, noted.end(), was_meant)) ++walk.at;
-    return {std::min<std::size_t>(walk.at, m_count), std::min<std::size_t>(walk.end, m_count)};
+    if (is_at_element && walk.at < walk.end && std::any_of(first, noted.end(), was_meant)) ++walk.at;
+    walk.at = std::min<std::size_t>(walk.at, m_count);
+    return walk;
 }
 
 std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
