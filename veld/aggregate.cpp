@@ -181,9 +181,9 @@ struct Change {
 };
 
 // Iterators are not registered: they may be copied, left and outlive their aggregates, and cost nothing where nothing
-// changes. Instead they look up what changed since they moved last. Each thread has a list, as designs are used by one
-// at a time; it reaches back a quarter of a million changes of aggregates that are walked. An iterator that missed more
-// (or 65,535 of its own aggregate's) may leave out elements or meet them again, but stays within the aggregate.
+// changes. Instead they look up here what has changed since they moved last. Each thread has a list, as a design is
+// used by one at a time. It goes back a quarter of a million changes of aggregates that iterators may stand in. That is
+// exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet some again.
 constexpr std::size_t most_changes = std::size_t{1} << 19;
 thread_local std::vector<Change>* noted_changes = nullptr;
 
@@ -222,11 +222,13 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
                                            : *place + 1;
     }
     walk.end = std::min<std::size_t>(walk.end, m_count);
-    // Who takes out the value that an iterator is at means that element, though the first of its like goes.
-    auto was_meant = [&](const Change& change) {
-        return change.aggregate == this && change.value == value_at(static_cast<unsigned>(walk.at));
-    };
-    if (is_at_element && walk.at < walk.end && std::any_of(first, noted.end(), was_meant)) ++walk.at;
+    if (is_at_element && walk.at < walk.end) {
+        // Who takes out the value that an iterator is at means that element, though the first of its like goes.
+        auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const Change& change) {
+            return change.aggregate == this && change.value == value;
+        };
+        if (std::any_of(first, noted.end(), was_meant)) ++walk.at;
+    }
     walk.at = std::min<std::size_t>(walk.at, m_count);
     return walk;
 }
@@ -262,6 +264,7 @@ void VeldAggregate::close_gap(unsigned index, unsigned element_size, const void*
     --m_count;
     std::size_t size = std::size_t{m_count - index} * element_size;
     std::memmove(place, place + element_size, size);
+    std::memset(place + size, 0, element_size);  // an iterator may look there
     if (is_noted()) {
         VeldNotes::of(this).forget(this, place);
         VeldNotes::of(this).shift(this, place + element_size, place + element_size + size, place);
@@ -286,6 +289,8 @@ char VeldAggregate::size(unsigned count, int) {
         forget_notes(count, m_count);
         moved();
         note_change(count, m_count - count, no_value);
+        std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, 0,
+                    std::size_t{m_count - count} * element_size);
     }
     m_count = count;
     filled();
@@ -633,6 +638,7 @@ void VeldAggregate::move_together() noexcept {
         }
         elements[count++] = elements[i];
     }
+    std::fill(elements + count, elements + thinned.end, nullptr);
     if (thinned.index) release(thinned.index);
     release(&thinned);
     ++m_capacity;

@@ -180,9 +180,7 @@ public:
     pointer operator->() const { return &**this; }
     Reference operator[](std::ptrdiff_t n) const { return *(*this + n); }
 
-    VeldIterator& operator++() {
-        return *this += 1;
-    }
+    VeldIterator& operator++() { return *this += 1; }
     VeldIterator& operator--() { return *this += -1; }
     VeldIterator operator++(int) {
         VeldIterator before = *this;
