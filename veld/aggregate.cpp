@@ -285,7 +285,7 @@ char VeldAggregate::size(unsigned count, int) {
                     std::size_t{count - m_count} * element_size);
     } else if (count < m_count) {
         VeldType* type = classType().operator->();
-        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
+        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count);
         forget_notes(count, m_count);
         moved();
         note_change(count, m_count - count, no_value);
@@ -325,32 +325,68 @@ bool VeldAggregate::reach(unsigned index) noexcept {
     return size(index + 1, -1);
 }
 
+// Stands before each text of an aggregate outside all designs. They form a ring, by which those are found that an
+// algorithm such as std::remove_if has written over.
+struct VeldAggregate::OwnText {
+    OwnText *next, *previous;
+
+    static OwnText* of(char* text) { return reinterpret_cast<OwnText*>(text) - 1; }
+    char* text() { return reinterpret_cast<char*>(this + 1); }
+    static char* make(const char* text, char* neighbour) {
+        std::size_t size = std::strlen(text) + 1;
+        auto* made = static_cast<OwnText*>(std::malloc(sizeof(OwnText) + size));
+        if (!made) return nullptr;
+        made->previous = neighbour ? of(neighbour) : made;
+        made->next = neighbour ? made->previous->next : made;
+        made->previous->next = made->next->previous = made;
+        return static_cast<char*>(std::memcpy(made->text(), text, size));
+    }
+    void drop() {
+        next->previous = previous;
+        previous->next = next;
+        std::free(this);
+    }
+};
+
 char VeldAggregate::put_text(unsigned i, const char* text) {
     if (!reach(i)) return 0;
-    char** texts = static_cast<char**>(m_data);
-    // As in drop_texts.
-    if (m_flags & flag_walked && !design_section() && std::count(texts, texts + m_count, texts[i]) > 1)
-        texts[i] = nullptr;
-    veld_update_prim(this, texts + i, text);
+    char **texts = static_cast<char**>(m_data), **end = texts + m_count, *old = texts[i];
+    if (design_section()) {
+        veld_update_prim(this, texts + i, text);
+    } else if (!text || !old || std::strcmp(text, old) != 0) {
+        auto is_there = [](const char* other) { return other != nullptr; };
+        char** neighbour = std::find_if(texts + i, end, is_there);
+        if (neighbour == end) neighbour = std::find_if(texts, end, is_there);
+        char* made = text ? OwnText::make(text, neighbour == end ? nullptr : *neighbour) : nullptr;
+        if (text && !made) {
+            veld_report_no_memory();
+            return 0;
+        }
+        texts[i] = made;
+        drop_text(old);
+    }
     return 1;
 }
 
-void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
-    if (design_section()) return;
-    char **texts = static_cast<char**>(m_data), **begin = texts + first, **last = texts + end;
-    std::vector<bool> stays;
-    if (m_flags & flag_walked) {
-        // An algorithm such as std::remove_if may have left a text in two places.
-        std::sort(begin, last);
-        last = std::unique(begin, last);
-        stays.resize(end - first);
-        for (unsigned i = 0; i < m_count; ++i)
-            if (i < first || i >= end)
-                if (char** text = std::lower_bound(begin, last, texts[i]); text != last && *text == texts[i])
-                    stays[text - begin] = true;
+void VeldAggregate::drop_text(char* text) noexcept {
+    char** texts = static_cast<char**>(m_data);
+    if (!text || design_section()) return;
+    // Such an algorithm may also have left it in two places.
+    if (m_flags & flag_walked && std::count(texts, texts + m_count, text)) return;
+    OwnText::of(text)->drop();
+}
+
+void VeldAggregate::drop_texts(unsigned kept) noexcept {
+    char **texts = static_cast<char**>(m_data), **end = texts + m_count;
+    char** any = std::find_if(texts, end, [](const char* text) { return text != nullptr; });
+    if (any == end || design_section()) return;
+    std::vector<char*> staying(texts, texts + kept);
+    std::sort(staying.begin(), staying.end());
+    OwnText* last = OwnText::of(*any);
+    for (OwnText *text = last->next, *next; text; text = next) {
+        next = text == last ? nullptr : text->next;
+        if (!std::binary_search(staying.begin(), staying.end(), text->text())) text->drop();
     }
-    for (char** text = begin; text != last; ++text)
-        if (stays.empty() || !stays[text - begin]) std::free(*text);
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }

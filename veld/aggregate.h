@@ -65,8 +65,9 @@ protected:
     // Room for one more element at the position (at most the count), later ones moved up.
     bool open_gap(unsigned index, unsigned element_size) noexcept;
     void close_gap(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
-    // Gives back the texts of elements that go; those in a design stay with it.
-    void drop_texts(unsigned first, unsigned end) noexcept;
+    // Gives back the text of an element that went, or all but the first ones; those in a design stay with it.
+    void drop_text(char* text) noexcept;
+    void drop_texts(unsigned kept) noexcept;
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
 
@@ -121,6 +122,7 @@ protected:
 private:
     struct Index;
     struct Thinned;
+    struct OwnText;
     Index** index() noexcept;
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
