@@ -222,7 +222,7 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
                                            : *place + 1;
     }
     walk.end = std::min<std::size_t>(walk.end, m_count);
-    if (is_at_element && walk.at < walk.end) {
+    if (is_at_element && first != noted.end() && walk.at < walk.end) {
         // Who takes out the value that an iterator is at means that element, though the first of its like goes.
         auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const Change& change) {
             return change.aggregate == this && change.value == value;
@@ -509,7 +509,7 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
         return from < end ? from : veld_not_found;
     };
     if (value) {
-        if (is_set() && type->kind() == VeldKind::select)
+        if (type->kind() == VeldKind::select && is_set())
             return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()));
         return place_by(SamePointer{value});
     }
