@@ -80,7 +80,9 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     settle();
-    if (m_capacity && !design_section()) std::free(m_data);
+    if (!m_capacity || design_section()) return;
+    delete own_changes();
+    release(m_data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -138,15 +140,20 @@ VeldDataPtr VeldAggregate::data() {
 }
 
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    VeldDesignSection* section = design_section();
-    return section ? section->store().extend(block, old_size, new_size) : std::realloc(block, new_size);
+    if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
+    // Before it there is room for the pointer to the aggregate's own changes.
+    auto** place =
+        static_cast<void**>(std::realloc(block ? static_cast<void**>(block) - 1 : nullptr, new_size + sizeof(void*)));
+    if (!place) return nullptr;
+    if (!block) *place = nullptr;
+    return place + 1;
 }
 
 void VeldAggregate::release(void* block) noexcept {
     if (VeldDesignSection* section = design_section())
         section->store().release(block);
     else
-        std::free(block);
+        std::free(static_cast<void**>(block) - 1);
 }
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
@@ -171,46 +178,31 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
     return doubled < wanted ? wanted : doubled;
 }
 
-namespace {
-
-struct Change {
-    const VeldAggregate* aggregate;
-    unsigned place;
-    unsigned taken_out;   // from there on; none when one was put in
-    std::uint64_t value;  // that somebody took out
-};
-
 // Iterators are not registered: they may be copied, left and outlive their aggregates, and cost nothing where nothing
-// changes. Instead they look up here what has changed since they moved last. Each thread has a list, as a design is
-// used by one at a time. It goes back a quarter of a million changes of aggregates that iterators may stand in. That is
-// exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet some again.
-constexpr std::size_t most_changes = std::size_t{1} << 19;
-thread_local std::vector<Change>* noted_changes = nullptr;
-
-std::vector<Change>& changes_to_note() {
-    // At the end of the program static objects may still change aggregates, after this is gone.
-    thread_local struct Owner {
-        ~Owner() { delete std::exchange(noted_changes, nullptr); }
-    } owner;
-    if (!noted_changes) noted_changes = new std::vector<Change>;
-    return *noted_changes;
+// changes. Instead they look up here what has changed since they moved last. Each design has a list, and outside
+// designs each aggregate, before its elements. It goes back a quarter of a million changes of aggregates that iterators
+// may stand in. That is exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements
+// or meet some again.
+std::vector<VeldChange>& VeldAggregate::noted_changes() noexcept {
+    if (VeldDesignSection* section = design_section()) return section->store().changes();
+    if (!own_changes()) own_changes() = new std::vector<VeldChange>;
+    return *own_changes();
 }
 
-}  // namespace
-
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
+    constexpr std::size_t most = std::size_t{1} << 19;
     ++m_changes;
     if (!(m_flags & flag_walked)) return;
-    std::vector<Change>& changes = changes_to_note();
-    if (changes.size() == most_changes) changes.erase(changes.begin(), changes.begin() + most_changes / 2);
+    std::vector<VeldChange>& changes = noted_changes();
+    if (changes.size() == most) changes.erase(changes.begin(), changes.begin() + most / 2);
     changes.push_back({this, place, taken_out, value});
 }
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
-    static const std::vector<Change> none;
-    const std::vector<Change>& noted = noted_changes ? *noted_changes : none;
-    auto first = noted.end();
     auto missed = static_cast<std::uint16_t>(m_changes - (state >> 48));
+    static const std::vector<VeldChange> none;
+    const std::vector<VeldChange>& noted = missed ? noted_changes() : none;
+    auto first = noted.end();
     while (missed && first != noted.begin())
         if ((--first)->aggregate == this) --missed;
     for (auto change = first; change != noted.end(); ++change) {
@@ -224,7 +216,7 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
     walk.end = std::min<std::size_t>(walk.end, m_count);
     if (is_at_element && first != noted.end() && walk.at < walk.end) {
         // Who takes out the value that an iterator is at means that element, though the first of its like goes.
-        auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const Change& change) {
+        auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const VeldChange& change) {
             return change.aggregate == this && change.value == value;
         };
         if (std::any_of(first, noted.end(), was_meant)) ++walk.at;

@@ -5,6 +5,8 @@
 
 #include <iterator>
 
+struct VeldChange;
+
 // Position that find answers for a value that is not there.
 inline constexpr unsigned veld_not_found = ~0u;
 
@@ -137,6 +139,8 @@ private:
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
+    std::vector<VeldChange>& noted_changes() noexcept;
+    std::vector<VeldChange>*& own_changes() noexcept { return static_cast<std::vector<VeldChange>**>(m_data)[-1]; }
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;        // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;  // in registers
     bool is_set();

@@ -27,6 +27,14 @@ struct VeldChunk {
     }
 };
 
+// Where elements of an aggregate were taken out or put in.
+struct VeldChange {
+    const VeldAggregate* aggregate;
+    unsigned place;
+    unsigned taken_out;   // from there on; none when one was put in
+    std::uint64_t value;  // that somebody took out
+};
+
 class VeldDesignSection::Store {
 public:
     explicit Store(VeldDesignSection* section) : m_section(section) {}
@@ -82,6 +90,7 @@ public:
     VeldChunk* last_chunk() const { return m_chunk; }
     VeldNotes& notes() { return m_notes; }
     VeldAnnexes& annexes() { return m_annexes; }
+    std::vector<VeldChange>& changes() { return m_changes; }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -108,6 +117,7 @@ private:
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
     VeldAnnexes m_annexes;
+    std::vector<VeldChange> m_changes;
     std::unordered_map<const char*, const char*> m_forms;
 };
 
