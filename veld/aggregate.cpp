@@ -450,7 +450,7 @@ public:
         m_pointer = pointer_at(slot);
         m_address = held->address();
     }
-    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : held_by(m_value)); }
+    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : held()); }
     std::uint64_t hash(const void* element, unsigned which) const {
         const void* select = pointer_at(element);
         return hash_of(which ? select : held_by(select));
@@ -460,7 +460,7 @@ public:
         if (select == m_value) return true;
         if (!veld_is_object(select)) return false;
         const void* pointer = pointer_in(select);
-        return pointer ? pointer == m_pointer : held_by(select) == held_by(m_value);
+        return pointer ? pointer == m_pointer : held_by(select) == held();
     }
 
 private:
@@ -470,6 +470,7 @@ private:
         const void* pointer = pointer_at(static_cast<const char*>(select) + m_offset);
         return veld_is_object(pointer) ? pointer : nullptr;
     }
+    const void* held() const { return m_pointer ? m_address(const_cast<void*>(m_pointer)) : held_by(m_value); }
     // However deep; the select itself when it holds no object.
     const void* held_by(const void* select) const {
         if (!veld_is_object(select)) return select;
