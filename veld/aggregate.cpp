@@ -117,17 +117,17 @@ char VeldAggregate::addObject(VeldObject* object) {
 
 bool VeldAggregate::is_set() { return classType()->aggregate_kind() == VeldAggregateKind::set; }
 
-VeldAggregate::Index** VeldAggregate::index() noexcept {
-    if (is_set()) return &static_cast<VeldSet*>(this)->m_index;
+VeldAggregate::Index** VeldAggregate::index(bool is_set) noexcept {
+    if (is_set) return &static_cast<VeldSet*>(this)->m_index;
     return is_thinned() ? &thinned().index : nullptr;
 }
 
 void VeldAggregate::moved() noexcept {
-    if (Index** index = this->index(); index && *index) (*index)->moved();
+    if (Index** index = this->index(is_set()); index && *index) (*index)->moved();
 }
 
 void VeldAggregate::changed(unsigned i) noexcept {
-    Index** index = this->index();
+    Index** index = this->index(is_set());
     if (!index || !*index) return;
     if ((*index)->changed && (*index)->changed != i + 1) return (*index)->moved();
     (*index)->changed = i + 1;
@@ -502,9 +502,11 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
         return from < end ? from : veld_not_found;
     };
     if (value) {
-        if (type->kind() == VeldKind::select && is_set())
-            return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()));
-        return place_by(SamePointer{value});
+        bool is_set = this->is_set();
+        if (is_set && type->kind() == VeldKind::select)
+            return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()),
+                            index(true));
+        return place_by(SamePointer{value}, index(is_set));
     }
     // What reads as null is found as null, so that all that a list shows can be taken out.
     auto reads_null = [&](unsigned i) {
@@ -564,7 +566,7 @@ VeldSet::~VeldSet() {
 
 unsigned VeldAggregate::places() const noexcept { return is_thinned() ? thinned().end : m_count; }
 
-template <class Value> unsigned VeldAggregate::place_by(const Value& value) {
+template <class Value> unsigned VeldAggregate::place_by(const Value& value, Index** own) {
     constexpr unsigned worth_an_index = 32;
     unsigned end = places();
     auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * value.element_size; };
@@ -573,8 +575,7 @@ template <class Value> unsigned VeldAggregate::place_by(const Value& value) {
             if (value.is_at(at(i))) return i;
         return veld_not_found;
     };
-    Index** own = end <= worth_an_index ? nullptr : index();
-    if (!own) return look_through();
+    if (!own || end <= worth_an_index) return look_through();
     Index*& index = *own;
     if (index && index->stale && index->patience) {
         --index->patience;
@@ -624,7 +625,7 @@ unsigned VeldAggregate::search(const void* element, const Comparison& comparison
         std::uint64_t hash(const void* other, unsigned) const { return comparison.hash(other); }
         bool is_at(const void* other) const { return comparison.same(other, element); }
     };
-    return place_by(Value{element, comparison});
+    return place_by(Value{element, comparison}, index(true));
 }
 
 void** VeldAggregate::slot(unsigned i) noexcept {

@@ -111,7 +111,7 @@ protected:
         std::uint64_t (*hash)(const void* element);
         bool (*same)(const void* a, const void* b);
     };
-    // Position of the first element that is the same as the one at the address. Large sets have an index, so that
+    // Of a set: position of the element that is the same as the one at the address. Large sets have an index, so that
     // adding to them need not look through them all.
     unsigned search(const void* element, const Comparison& comparison);
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
@@ -125,7 +125,7 @@ private:
     struct Index;
     struct Thinned;
     struct OwnText;
-    Index** index() noexcept;
+    Index** index(bool is_set) noexcept;  // where it is, if there can be one
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
     void move_together() noexcept;
@@ -135,7 +135,7 @@ private:
     unsigned places() const noexcept;
     // Of the value itself or, in a set of selects, one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
-    template <class Value> unsigned place_by(const Value& value);
+    template <class Value> unsigned place_by(const Value& value, Index** own);
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
