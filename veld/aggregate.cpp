@@ -37,13 +37,11 @@ struct VeldAggregate::Index {
 
 static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
 
-// What stands in the place of an aggregate's elements while it has gaps. How many there are up to a place follows from
-// a few sums (a Fenwick tree).
+// Beside the elements of an aggregate with gaps. How many there are up to a place follows from a few sums (a Fenwick
+// tree).
 struct VeldAggregate::Thinned {
-    void** elements;  // null where one was taken out
-    unsigned capacity;
-    unsigned end;  // places in use, with the gaps
-    unsigned count;
+    unsigned end;             // places in use, with the gaps, which hold null
+    unsigned looks;           // at single elements since the last was taken out
     unsigned looked_through;  // for elements that read as null: there were none before this place
     Index* index;             // unless the aggregate has one itself
 
@@ -57,25 +55,22 @@ struct VeldAggregate::Thinned {
         for (; place; place -= lowest_bit(place)) sum += sums()[place];
         return sum;
     }
-    bool is_gap(unsigned place) { return !elements[place] && count_before(place + 1) == count_before(place); }
+    bool is_gap(unsigned place) { return count_before(place + 1) == count_before(place); }
     unsigned place_of(unsigned i) {
         unsigned place = 0;
         for (unsigned step = 1u << 31; step; step /= 2)
             if (step <= end - place && sums()[place + step] <= i) i -= sums()[place += step];
         return place;
     }
-    void take_out(unsigned i) {
-        unsigned place = place_of(i);
-        elements[place] = nullptr;
+    void take_out(unsigned place) {
         for (++place; place <= end; place += lowest_bit(place)) --sums()[place];
-        --count;
+        looks = 0;
     }
-    void add(void* value) {
-        elements[end++] = value;
+    void add() {
         unsigned sum = 1;
+        ++end;
         for (unsigned step = 1; step < lowest_bit(end); step *= 2) sum += sums()[end - step];
         sums()[end] = sum;
-        ++count;
     }
 };
 
@@ -85,7 +80,9 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     settle();
-    if (m_capacity && !design_section()) std::free(m_data);
+    if (!m_capacity || design_section()) return;
+    delete own_changes();
+    release(m_data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -102,7 +99,7 @@ unsigned VeldAggregate::recordSize() {
 }
 
 VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
-    if (is_thinned()) return thinned_slot(index);
+    if (is_thinned()) return slot(index);
     return index < m_count ? static_cast<char*>(m_data) + std::size_t{index} * recordSize() : nullptr;
 }
 
@@ -120,17 +117,17 @@ char VeldAggregate::addObject(VeldObject* object) {
 
 bool VeldAggregate::is_set() { return classType()->aggregate_kind() == VeldAggregateKind::set; }
 
-VeldAggregate::Index** VeldAggregate::index() noexcept {
-    if (is_set()) return &static_cast<VeldSet*>(this)->m_index;
+VeldAggregate::Index** VeldAggregate::index(bool is_set) noexcept {
+    if (is_set) return &static_cast<VeldSet*>(this)->m_index;
     return is_thinned() ? &thinned().index : nullptr;
 }
 
 void VeldAggregate::moved() noexcept {
-    if (Index** index = this->index(); index && *index) (*index)->moved();
+    if (Index** index = this->index(is_set()); index && *index) (*index)->moved();
 }
 
 void VeldAggregate::changed(unsigned i) noexcept {
-    Index** index = this->index();
+    Index** index = this->index(is_set());
     if (!index || !*index) return;
     if ((*index)->changed && (*index)->changed != i + 1) return (*index)->moved();
     (*index)->changed = i + 1;
@@ -143,15 +140,20 @@ VeldDataPtr VeldAggregate::data() {
 }
 
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    VeldDesignSection* section = design_section();
-    return section ? section->store().extend(block, old_size, new_size) : std::realloc(block, new_size);
+    if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
+    // Before it there is room for the pointer to the aggregate's own changes.
+    auto** place =
+        static_cast<void**>(std::realloc(block ? static_cast<void**>(block) - 1 : nullptr, new_size + sizeof(void*)));
+    if (!place) return nullptr;
+    if (!block) *place = nullptr;
+    return place + 1;
 }
 
 void VeldAggregate::release(void* block) noexcept {
     if (VeldDesignSection* section = design_section())
         section->store().release(block);
     else
-        std::free(block);
+        std::free(static_cast<void**>(block) - 1);
 }
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
@@ -176,24 +178,59 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
     return doubled < wanted ? wanted : doubled;
 }
 
-namespace {
+// Iterators are not registered: they may be copied, left and outlive their aggregates, and cost nothing where nothing
+// changes. Instead they look up here what has changed since they moved last. Each design has a list, and outside
+// designs each aggregate, before its elements. It goes back a quarter of a million changes of aggregates that iterators
+// may stand in. That is exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements
+// or meet some again.
+std::vector<VeldChange>& VeldAggregate::noted_changes() noexcept {
+    if (VeldDesignSection* section = design_section()) return section->store().changes();
+    if (!own_changes()) own_changes() = new std::vector<VeldChange>;
+    return *own_changes();
+}
 
-// Where the aggregates of this thread had elements taken out or put in lately, so that walks can follow.
-struct Change {
-    const VeldAggregate* aggregate;
-    unsigned place;
-    unsigned taken_out;  // from there on; none when one was put in
-};
-thread_local struct {
-    Change changes[256];
-    std::uint8_t next;
-} noted = {};  // a constant: else Windows guards each access
-
-}  // namespace
-
-void VeldAggregate::note_change(unsigned place, unsigned taken_out) noexcept {
+void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
+    constexpr std::size_t most = std::size_t{1} << 19;
     ++m_changes;
-    noted.changes[noted.next++] = {this, place, taken_out};
+    if (!(m_flags & flag_walked)) return;
+    std::vector<VeldChange>& changes = noted_changes();
+    if (changes.size() == most) changes.erase(changes.begin(), changes.begin() + most / 2);
+    changes.push_back({this, place, taken_out, value});
+}
+
+VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
+    auto missed = static_cast<std::uint16_t>(m_changes - (state >> 48));
+    static const std::vector<VeldChange> none;
+    const std::vector<VeldChange>& noted = missed ? noted_changes() : none;
+    auto first = noted.end();
+    while (missed && first != noted.begin())
+        if ((--first)->aggregate == this) --missed;
+    for (auto change = first; change != noted.end(); ++change) {
+        if (change->aggregate != this) continue;
+        if (change->taken_out && change->place == walk.at) is_at_element = false;
+        for (std::size_t* place : {&walk.at, &walk.end})
+            if (*place >= change->place)
+                *place = change->taken_out ? *place - std::min<std::size_t>(change->taken_out, *place - change->place)
+                                           : *place + 1;
+    }
+    walk.end = std::min<std::size_t>(walk.end, m_count);
+    if (is_at_element && first != noted.end() && walk.at < walk.end) {
+        // Who takes out the value that an iterator is at means that element, though the first of its like goes.
+        auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const VeldChange& change) {
+            return change.aggregate == this && change.value == value;
+        };
+        if (std::any_of(first, noted.end(), was_meant)) ++walk.at;
+    }
+    walk.at = std::min<std::size_t>(walk.at, m_count);
+    return walk;
+}
+
+std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
+    std::uint64_t value = 0;
+    void* address = slotAddress(nullptr, i).address();
+    std::memcpy(&value, address, recordSize());
+    bool is_reference = classType()->kind() == VeldKind::objects;
+    return is_reference && !veld_is_object(*static_cast<void**>(address)) ? 0 : value;
 }
 
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
@@ -208,22 +245,25 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
         if (is_noted()) VeldNotes::of(this).shift(this, place, place + size, place + element_size);
     }
     std::memset(place, 0, element_size);
-    if (++m_count != index + 1) note_change(index, 0);
+    if (++m_count != index + 1) note_change(index, 0, no_value);
     filled();
     return true;
 }
 
-void VeldAggregate::close_gap(unsigned index, unsigned element_size) noexcept {
+void VeldAggregate::close_gap(unsigned index, unsigned element_size, const void* value) noexcept {
     moved();
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     --m_count;
     std::size_t size = std::size_t{m_count - index} * element_size;
     std::memmove(place, place + element_size, size);
+    std::memset(place + size, 0, element_size);  // an iterator may look there
     if (is_noted()) {
         VeldNotes::of(this).forget(this, place);
         VeldNotes::of(this).shift(this, place + element_size, place + element_size + size, place);
     }
-    note_change(index, 1);
+    std::uint64_t bits = 0;
+    std::memcpy(&bits, value, element_size);
+    note_change(index, 1, bits);
     filled();
 }
 
@@ -237,10 +277,12 @@ char VeldAggregate::size(unsigned count, int) {
                     std::size_t{count - m_count} * element_size);
     } else if (count < m_count) {
         VeldType* type = classType().operator->();
-        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
+        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count);
         forget_notes(count, m_count);
         moved();
-        note_change(count, m_count - count);
+        note_change(count, m_count - count, no_value);
+        std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, 0,
+                    std::size_t{m_count - count} * element_size);
     }
     m_count = count;
     filled();
@@ -275,24 +317,81 @@ bool VeldAggregate::reach(unsigned index) noexcept {
     return size(index + 1, -1);
 }
 
+// Stands before each text of an aggregate outside all designs. They form a ring, by which those are found that an
+// algorithm such as std::remove_if has written over.
+struct VeldAggregate::OwnText {
+    OwnText *next, *previous;
+
+    static OwnText* of(char* text) { return reinterpret_cast<OwnText*>(text) - 1; }
+    char* text() { return reinterpret_cast<char*>(this + 1); }
+    static char* make(const char* text, char* neighbour) {
+        std::size_t size = std::strlen(text) + 1;
+        auto* made = static_cast<OwnText*>(std::malloc(sizeof(OwnText) + size));
+        if (!made) return nullptr;
+        made->previous = neighbour ? of(neighbour) : made;
+        made->next = neighbour ? made->previous->next : made;
+        made->previous->next = made->next->previous = made;
+        return static_cast<char*>(std::memcpy(made->text(), text, size));
+    }
+    void drop() {
+        next->previous = previous;
+        previous->next = next;
+        std::free(this);
+    }
+};
+
 char VeldAggregate::put_text(unsigned i, const char* text) {
     if (!reach(i)) return 0;
-    veld_update_prim(this, static_cast<char**>(m_data) + i, text);
+    char **texts = static_cast<char**>(m_data), **end = texts + m_count, *old = texts[i];
+    if (design_section()) {
+        veld_update_prim(this, texts + i, text);
+    } else if (!text || !old || std::strcmp(text, old) != 0) {
+        auto is_there = [](const char* other) { return other != nullptr; };
+        char** neighbour = std::find_if(texts + i, end, is_there);
+        if (neighbour == end) neighbour = std::find_if(texts, end, is_there);
+        char* made = text ? OwnText::make(text, neighbour == end ? nullptr : *neighbour) : nullptr;
+        if (text && !made) {
+            veld_report_no_memory();
+            return 0;
+        }
+        texts[i] = made;
+        drop_text(old);
+    }
     return 1;
 }
 
-void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
-    if (design_section()) return;
-    for (unsigned i = first; i < end; ++i) std::free(static_cast<char**>(m_data)[i]);
+void VeldAggregate::drop_text(char* text) noexcept {
+    char** texts = static_cast<char**>(m_data);
+    if (!text || design_section()) return;
+    // Such an algorithm may also have left it in two places.
+    if (m_flags & flag_walked && std::count(texts, texts + m_count, text)) return;
+    OwnText::of(text)->drop();
+}
+
+void VeldAggregate::drop_texts(unsigned kept) noexcept {
+    char **texts = static_cast<char**>(m_data), **end = texts + m_count;
+    char** any = std::find_if(texts, end, [](const char* text) { return text != nullptr; });
+    if (any == end || design_section()) return;
+    std::vector<char*> staying(texts, texts + kept);
+    std::sort(staying.begin(), staying.end());
+    OwnText* last = OwnText::of(*any);
+    for (OwnText *text = last->next, *next; text; text = next) {
+        next = text == last ? nullptr : text->next;
+        if (!std::binary_search(staying.begin(), staying.end(), text->text())) text->drop();
+    }
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
-    if (is_thinned() && index >= thinned().count && thinned().end < thinned().capacity) return thinned().add(value);
-    settle();
     if (index > m_count) index = m_count;
-    if (open_gap(index, sizeof(void*))) static_cast<void**>(m_data)[index] = value;
+    if (is_thinned() && index == m_count && thinned().end < m_capacity) {
+        static_cast<void**>(m_data)[thinned().end] = value;
+        thinned().add();
+        ++m_count;
+    } else if (open_gap(index, sizeof(void*))) {
+        static_cast<void**>(m_data)[index] = value;
+    }
 }
 
 void VeldAggregate::_insert(int value, unsigned index) {
@@ -301,7 +400,7 @@ void VeldAggregate::_insert(int value, unsigned index) {
 }
 
 char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
-    if (value && is_set() && find_equal(value, type) != veld_not_found) return 1;
+    if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
     return 1;
@@ -314,70 +413,127 @@ char VeldAggregate::_put(int value, unsigned index) {
     return 1;
 }
 
-void VeldAggregate::_add(void* value, VeldTypePtr& type) { _insert(value, type, count()); }
+void VeldAggregate::_add(void* value, VeldTypePtr& type) { _insert(value, type, m_count); }
 
 void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
-    if ((value ? find_equal(value, type) : _find(value, type)) == veld_not_found) _add(value, type);
-}
-
-// The object that the select at the address holds, however deep; itself when it holds none.
-static const VeldObject* held_at(const void* element) {
-    VeldObject* object = *static_cast<VeldObject* const*>(element);
-    while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
-        VeldObject* held = object->objectAt(0);
-        if (!held) break;
-        object = held;
-    }
-    return object;
+    if (place_of(value, type) == veld_not_found) _add(value, type);
 }
 
 static std::uint64_t hash_of(const void* address) { return reinterpret_cast<std::uintptr_t>(address) >> 3; }
 
-unsigned VeldAggregate::find_equal(const void* value, VeldTypePtr& type) {
-    if (is_noted()) VeldNotes::of(this).resolve(this);
-    if (is_set() && type->kind() == VeldKind::select)
-        return search(&value, {sizeof value, [](const void* element) { return hash_of(held_at(element)); },
-                               [](const void* a, const void* b) { return held_at(a) == held_at(b); }});
-    return search(&value,
-                  {sizeof value, [](const void* element) { return hash_of(*static_cast<void* const*>(element)); },
-                   [](const void* a, const void* b) { return std::memcmp(a, b, sizeof(void*)) == 0; }});
-}
+static const void* pointer_at(const void* slot) { return *static_cast<void* const*>(slot); }
 
-unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
-    void** elements = is_thinned() ? thinned().elements : static_cast<void**>(m_data);
-    unsigned end = is_thinned() ? thinned().end : m_count;
+namespace {
+
+struct SamePointer {
+    static constexpr unsigned element_size = sizeof(void*), hashes = 1;
+    const void* value;
+
+    std::uint64_t hash(unsigned) const { return hash_of(value); }
+    std::uint64_t hash(const void* element, unsigned) const { return hash_of(pointer_at(element)); }
+    bool is_at(const void* element) const { return pointer_at(element) == value; }
+};
+
+// Two selects are the same when they hold the same object. One that has been given another since the index heard of it
+// is still found by itself. Most hold their objects as the same member: then the pointers tell.
+class SameHeld {
+public:
+    static constexpr unsigned element_size = sizeof(void*), hashes = 2;
+
+    SameHeld(VeldUnion* value, VeldType* type) : m_value(value) {
+        if (!veld_is_object(value) || value->member() >= type->variables().size()) return;
+        VeldType* held = type->variables()[value->member()].type->operator->();
+        auto* slot = value->slotAddress(nullptr, 0).as<char>();
+        if (held->kind() != VeldKind::object || !veld_is_object(pointer_at(slot))) return;
+        m_member = value->member();
+        m_offset = slot - reinterpret_cast<char*>(value);
+        m_pointer = pointer_at(slot);
+        m_address = held->address();
+    }
+    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : held()); }
+    std::uint64_t hash(const void* element, unsigned which) const {
+        const void* select = pointer_at(element);
+        return hash_of(which ? select : held_by(select));
+    }
+    bool is_at(const void* element) const {
+        const void* select = pointer_at(element);
+        if (select == m_value) return true;
+        if (!veld_is_object(select)) return false;
+        const void* pointer = pointer_in(select);
+        return pointer ? pointer == m_pointer : held_by(select) == held();
+    }
+
+private:
+    // To the object, when the select holds one as the same member as the value does.
+    const void* pointer_in(const void* select) const {
+        if (static_cast<const VeldUnion*>(select)->member() != m_member) return nullptr;
+        const void* pointer = pointer_at(static_cast<const char*>(select) + m_offset);
+        return veld_is_object(pointer) ? pointer : nullptr;
+    }
+    const void* held() const { return m_pointer ? m_address(const_cast<void*>(m_pointer)) : held_by(m_value); }
+    // However deep; the select itself when it holds no object.
+    const void* held_by(const void* select) const {
+        if (!veld_is_object(select)) return select;
+        if (const void* pointer = pointer_in(select)) return m_address(const_cast<void*>(pointer));
+        auto* object = static_cast<VeldObject*>(const_cast<void*>(select));
+        while (object->classType()->kind() == VeldKind::select) {
+            VeldObject* held = object->objectAt(0);
+            if (!held) break;
+            object = held;
+        }
+        return object;
+    }
+
+    const void* m_value;
+    unsigned m_member = VeldUnion::no_member - 1;  // none has it
+    std::ptrdiff_t m_offset = 0;
+    const void* m_pointer = nullptr;
+    VeldAddress m_address = nullptr;
+};
+
+}  // namespace
+
+unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
+    if (is_noted()) VeldNotes::of(this).resolve(this);
+    void** elements = static_cast<void**>(m_data);
+    unsigned end = places();
     auto find = [&](unsigned from, auto fits) {
         while (from < end && !fits(from)) ++from;
-        return from;
-    };
-    auto position = [&](unsigned place) {
-        return place == end ? veld_not_found : is_thinned() ? thinned().count_before(place) : place;
+        return from < end ? from : veld_not_found;
     };
     if (value) {
-        unsigned found = find_equal(value, type);
-        if (found != veld_not_found || !is_set() || type->kind() != VeldKind::select) return found;
-        // A select may hold something else than when the set's index heard of it.
-        return position(find(0, [&](unsigned i) { return elements[i] == value; }));
+        bool is_set = this->is_set();
+        if (is_set && type->kind() == VeldKind::select)
+            return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()),
+                            index(true));
+        return place_by(SamePointer{value}, index(is_set));
     }
-    if (is_noted()) VeldNotes::of(this).resolve(this);
     // What reads as null is found as null, so that all that a list shows can be taken out.
     auto reads_null = [&](unsigned i) {
         return !veld_is_object(elements[i]) && !(is_thinned() && thinned().is_gap(i));
     };
-    unsigned looked_through = is_thinned() ? thinned().looked_through : 0;
-    unsigned place = find(looked_through, reads_null);
-    if (place == end && looked_through) place = find(0, reads_null);  // some may have been deleted since
-    if (is_thinned()) thinned().looked_through = place;
-    return position(place);
+    if (!is_thinned()) return find(0, reads_null);
+    unsigned place = find(thinned().looked_through, reads_null);
+    if (place == veld_not_found) place = find(0, reads_null);  // some may have been deleted since
+    thinned().looked_through = std::min(place, end);
+    return place;
+}
+
+unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
+    unsigned place = place_of(value, type);
+    return place == veld_not_found || !is_thinned() ? place : thinned().count_before(place);
 }
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
-    unsigned i = _find(value, type);
-    if (i == veld_not_found) return;
-    if (!is_thinned() && !thin()) return close_gap(i, sizeof(void*));
-    if (is_noted()) VeldNotes::of(this).forget(this, thinned_slot(i));
-    thinned().take_out(i);
-    note_change(i, 1);
+    unsigned place = place_of(value, type);
+    if (place == veld_not_found) return;
+    if (!is_thinned() && !thin()) return close_gap(place, sizeof(void*), &value);
+    void** slot = static_cast<void**>(m_data) + place;
+    if (is_noted()) VeldNotes::of(this).forget(this, slot);
+    *slot = nullptr;
+    note_change(thinned().count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
+    thinned().take_out(place);
+    --m_count;
     filled();
 }
 
@@ -396,7 +552,7 @@ unsigned VeldAggregate::_find(int value) {
 
 void VeldAggregate::_remove(int value) {
     unsigned i = _find(value);
-    if (i != veld_not_found) close_gap(i, sizeof(int));
+    if (i != veld_not_found) close_gap(i, sizeof(int), &value);
 }
 
 char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
@@ -408,27 +564,26 @@ VeldSet::~VeldSet() {
     if (m_index) release(m_index);
 }
 
-unsigned VeldAggregate::search(const void* element, const Comparison& comparison) {
+unsigned VeldAggregate::places() const noexcept { return is_thinned() ? thinned().end : m_count; }
+
+template <class Value> unsigned VeldAggregate::place_by(const Value& value, Index** own) {
     constexpr unsigned worth_an_index = 32;
-    auto* elements = static_cast<const char*>(is_thinned() ? thinned().elements : m_data);
-    unsigned end = is_thinned() ? thinned().end : m_count;
-    auto at = [&](unsigned i) { return elements + std::size_t{i} * comparison.element_size; };
-    auto position = [&](unsigned place) { return is_thinned() ? thinned().count_before(place) : place; };
+    unsigned end = places();
+    auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * value.element_size; };
     auto look_through = [&] {
         for (unsigned i = 0; i < end; ++i)
-            if (comparison.same(at(i), element)) return position(i);
+            if (value.is_at(at(i))) return i;
         return veld_not_found;
     };
-    Index** own = index();
     if (!own || end <= worth_an_index) return look_through();
     Index*& index = *own;
     if (index && index->stale && index->patience) {
         --index->patience;
         return look_through();
     }
-    if (!index || index->room() < index->entries + (end - index->covered) + 1) {
+    if (!index || index->room() < index->entries + value.hashes * (end - index->covered + 1)) {
         unsigned mask = index ? index->mask : 127;
-        while (mask / 2 < end && mask < ~0u / 2) mask = mask * 2 + 1;
+        while (mask / 2 / value.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
         if (!index || mask != index->mask) {
             bool first = !index;
             void* place = extend(index, index ? Index::size(index->mask) : 0, Index::size(mask));
@@ -444,91 +599,79 @@ unsigned VeldAggregate::search(const void* element, const Comparison& comparison
         index->stale = true;
     }
     if (index->stale) index->clear();
-    if (unsigned changed = index->changed; changed && changed <= index->covered)
-        index->enter(changed - 1, comparison.hash(at(changed - 1)));
+    auto enter = [&](unsigned i) {
+        for (unsigned which = 0; which < value.hashes; ++which) index->enter(i, value.hash(at(i), which));
+    };
+    if (unsigned changed = index->changed; changed && changed <= index->covered) enter(changed - 1);
     index->changed = 0;
-    for (unsigned& i = index->covered; i < end; ++i) index->enter(i, comparison.hash(at(i)));
-    for (unsigned place = index->place(comparison.hash(element));; ++place) {
-        unsigned found = index->places[place & index->mask];
-        if (!found) return veld_not_found;
-        if (comparison.same(at(found - 1), element)) return position(found - 1);
-    }
+    for (unsigned& i = index->covered; i < end; ++i) enter(i);
+    for (unsigned which = 0; which < value.hashes; ++which)
+        for (unsigned place = index->place(value.hash(which));; ++place) {
+            unsigned found = index->places[place & index->mask];
+            if (!found) break;
+            if (value.is_at(at(found - 1))) return found - 1;
+        }
+    return veld_not_found;
 }
 
-unsigned VeldAggregate::thinned_size() const noexcept { return thinned().count; }
+unsigned VeldAggregate::search(const void* element, const Comparison& comparison) {
+    struct Value {
+        const void* element;
+        const Comparison& comparison;
+        unsigned element_size = comparison.element_size;
+        unsigned hashes = 1;
 
-void** VeldAggregate::thinned_slot(unsigned i) noexcept {
-    return is_thinned() && i < thinned().count ? thinned().elements + thinned().place_of(i) : nullptr;
+        std::uint64_t hash(unsigned) const { return comparison.hash(element); }
+        std::uint64_t hash(const void* other, unsigned) const { return comparison.hash(other); }
+        bool is_at(const void* other) const { return comparison.same(other, element); }
+    };
+    return place_by(Value{element, comparison}, index(true));
+}
+
+void** VeldAggregate::slot(unsigned i) noexcept {
+    constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together
+    if (i >= m_count) return nullptr;
+    if (is_thinned() && ++thinned().looks > m_count / share) move_together();
+    return static_cast<void**>(m_data) + (is_thinned() ? thinned().place_of(i) : i);
+}
+
+void* VeldAggregate::other_element(unsigned i) {
+    void** slot = this->slot(i);
+    if (!slot) return nullptr;
+    if (reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved && !_resolveExternal(slot, nullptr, i))
+        return nullptr;
+    return veld_is_object(*slot) ? *slot : nullptr;
 }
 
 bool VeldAggregate::thin() noexcept {
-    constexpr unsigned worth_it = 16384;  // below, moving the others up is no more work
-    if (m_count < worth_it) return false;
+    // Below this size moving the others up is no more work, and neither is it for a few.
+    constexpr unsigned worth_it = 16384, few = 8;
+    if (m_count < worth_it || m_changes % few != few - 1 || !reserve(m_count + 1, sizeof(void*))) return false;
     void* place = extend(nullptr, 0, Thinned::size(m_capacity));
     if (!place) return false;
-    auto* thinned = new (place) Thinned{static_cast<void**>(m_data), m_capacity, m_count, m_count, 0, nullptr};
+    auto* thinned = new (place) Thinned{m_count, 0, 0, nullptr};
     for (unsigned i = 1; i <= m_count; ++i) thinned->sums()[i] = lowest_bit(i);
-    m_data = thinned;
-    m_count = m_capacity = 0;
+    static_cast<void**>(m_data)[--m_capacity] = thinned;
     m_flags |= flag_thinned;
     return true;
 }
 
 void VeldAggregate::move_together() noexcept {
     Thinned& thinned = this->thinned();
-    void** elements = thinned.elements;
+    void** elements = static_cast<void**>(m_data);
     unsigned count = 0;
     for (unsigned i = 0; i < thinned.end; ++i) {
-        if (thinned.is_gap(i)) continue;
+        if (!elements[i] && thinned.is_gap(i)) continue;
         if (is_noted() && count != i) {
             auto* place = reinterpret_cast<char*>(elements + i);
             VeldNotes::of(this).shift(this, place, place + sizeof(void*), reinterpret_cast<char*>(elements + count));
         }
         elements[count++] = elements[i];
     }
-    m_data = elements;
-    m_count = count;
-    m_capacity = thinned.capacity;
-    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
+    std::fill(elements + count, elements + thinned.end, nullptr);
     if (thinned.index) release(thinned.index);
     release(&thinned);
+    ++m_capacity;
+    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
     moved();
-}
-
-VeldAggregate::Walk VeldAggregate::arrive_after_changes(Walk walk, const void* before) noexcept {
-    unsigned next = walk.at, end = next + walk.left;
-    unsigned to_find = static_cast<std::uint16_t>(changes() - walk.changes), back = 0;
-    while (to_find && back < std::size(noted.changes))
-        if (noted.changes[static_cast<std::uint8_t>(noted.next - ++back)].aggregate == this) --to_find;
-    // Where more has changed than is noted, this one was taken out and others behind it,
-    if (to_find) --next;
-    end -= std::min(end, to_find);
-    for (; back; --back) {
-        const Change& change = noted.changes[static_cast<std::uint8_t>(noted.next - back)];
-        if (change.aggregate != this) continue;
-        auto follow = [&change](unsigned& place) {
-            if (place > change.place) place -= std::min(change.taken_out, place - change.place);
-        };
-        follow(next);
-        follow(end);
-        if (change.taken_out || change.place > next) continue;
-        ++next;
-        ++end;
-    }
-    // unless it still stands near its place.
-    bool is_known = before && reinterpret_cast<std::uintptr_t>(before) != veld_unresolved;
-    for (unsigned away = 0; to_find && is_known && away <= to_find; ++away) {
-        auto is_at = [&](unsigned i) { return i < count() && *slot(i) == before; };
-        if (is_at(next + away)) {
-            next += away + 1;
-            end += 2 * away;  // so many were put in
-        } else if (is_at(next - away)) {
-            next -= away - 1;
-        } else {
-            continue;
-        }
-        break;
-    }
-    end = std::min(end, count());
-    return {next, next < end ? end - next : 0, changes()};
 }

@@ -5,6 +5,8 @@
 
 #include <iterator>
 
+struct VeldChange;
+
 // Position that find answers for a value that is not there.
 inline constexpr unsigned veld_not_found = ~0u;
 
@@ -64,9 +66,10 @@ protected:
     bool reserve(unsigned capacity, unsigned element_size) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
     bool open_gap(unsigned index, unsigned element_size) noexcept;
-    void close_gap(unsigned index, unsigned element_size) noexcept;
-    // Gives back the texts of elements that go; those in a design stay with it.
-    void drop_texts(unsigned first, unsigned end) noexcept;
+    void close_gap(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
+    // Gives back the text of an element that went, or all but the first ones; those in a design stay with it.
+    void drop_text(char* text) noexcept;
+    void drop_texts(unsigned kept) noexcept;
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
 
@@ -76,26 +79,30 @@ protected:
     void changed(unsigned index) noexcept;  // only this element did
 
     // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
-    // elements in a row. Meanwhile m_count is 0, and they are reached through this.
+    // elements in a row or looks at many of them. Meanwhile element i is not at m_data[i].
     bool is_thinned() const noexcept { return m_flags & flag_thinned; }
-    unsigned thinned_size() const noexcept;
-    unsigned count() const noexcept { return m_count || !is_thinned() ? m_count : thinned_size(); }
-    void** thinned_slot(unsigned i) noexcept;  // null past the end
-    void** slot(unsigned i) noexcept { return i < m_count ? static_cast<void**>(m_data) + i : thinned_slot(i); }
+    // An element that is not simply there: behind gaps, unresolved, deleted or past the end.
+    [[gnu::cold]] void* other_element(unsigned i);
     void settle() noexcept {
         if (is_thinned()) move_together();
     }
 
-    // Where a walk through the elements stands. It may take out what it meets, and does not reach what is added.
+    // Where an iterator stands. It follows its element when others are put in or taken out, and stands at the next one
+    // when its own is.
     struct Walk {
-        unsigned at = 0;
-        unsigned left = 0;          // elements to come, with the one it is at
-        std::uint16_t changes = 0;  // of the aggregate, when the walk came here
+        std::size_t at, end;  // what is added behind the end is not reached
     };
-    Walk walk() const noexcept { return {0, count(), changes()}; }
-    void step(Walk& walk, const void* before = nullptr) noexcept {  // the object it was at
-        ++walk.at;
-        if (--walk.left && (changes() != walk.changes || walk.at >= m_count)) walk = arrive_after_changes(walk, before);
+    // The word that holds the flags and, in the upper 16 bits, the number of changes.
+    std::uint64_t state() const noexcept {
+        static_assert(sizeof(VeldObject) == sizeof(void*) + sizeof(std::uint64_t));
+        std::uint64_t state;
+        std::memcpy(&state, reinterpret_cast<const char*>(this) + sizeof(void*), sizeof state);
+        return state;
+    }
+    // For an iterator, which has nothing to follow as long as the state is this. Where there are gaps it never is.
+    std::uint64_t walked_state() noexcept {
+        if (!(m_flags & flag_walked)) m_flags |= flag_walked;
+        return state() ^ is_thinned();
     }
 
     // Both get addresses of elements; what is the same must have the same hash.
@@ -104,7 +111,7 @@ protected:
         std::uint64_t (*hash)(const void* element);
         bool (*same)(const void* a, const void* b);
     };
-    // Position of the first element that is the same as the one at the address. Large sets have an index, so that
+    // Of a set: position of the element that is the same as the one at the address. Large sets have an index, so that
     // adding to them need not look through them all.
     unsigned search(const void* element, const Comparison& comparison);
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
@@ -115,18 +122,27 @@ protected:
     unsigned m_capacity = 0;
 
 private:
-    // The value itself or, in a set of selects, one that holds the same object.
-    unsigned find_equal(const void* value, VeldTypePtr& type);
-
     struct Index;
     struct Thinned;
-    Index** index() noexcept;
-    Thinned& thinned() const noexcept { return *static_cast<Thinned*>(m_data); }
+    struct OwnText;
+    Index** index(bool is_set) noexcept;  // where it is, if there can be one
+    Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
     void move_together() noexcept;
-    std::uint16_t changes() const noexcept { return m_changes; }
-    void note_change(unsigned place, unsigned taken_out) noexcept;      // none: one was put in
-    Walk arrive_after_changes(Walk walk, const void* before) noexcept;  // by value, so that it can stay in registers
+    void** slot(unsigned i) noexcept;  // null past the end
+
+    // Elements have places in storage, which are their positions unless there are gaps.
+    unsigned places() const noexcept;
+    // Of the value itself or, in a set of selects, one that holds the same object.
+    unsigned place_of(const void* value, VeldTypePtr& type);
+    template <class Value> unsigned place_by(const Value& value, Index** own);
+
+    static constexpr std::uint64_t no_value = ~std::uint64_t{0};
+    std::uint64_t value_at(unsigned i) noexcept;
+    std::vector<VeldChange>& noted_changes() noexcept;
+    std::vector<VeldChange>*& own_changes() noexcept { return static_cast<std::vector<VeldChange>**>(m_data)[-1]; }
+    void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;        // 0: one was put in
+    [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;  // in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -134,65 +150,96 @@ private:
     const char* noted_text(unsigned i);
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
-    template <class T> friend class VeldValueIterator;
+    template <class Aggregate, class Reference> friend class VeldIterator;
     friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
     friend class VeldNotes;
 };
 
-// Through numbers, texts or enumeration values, which may also be exchanged and sorted.
-template <class T> class VeldValueIterator {
+// Through the elements of an aggregate, which may lose what the iterator meets. Numbers, texts and enumeration values
+// may also be exchanged and sorted.
+template <class Aggregate, class Reference> class VeldIterator {
 public:
     using iterator_category = std::random_access_iterator_tag;
-    using value_type = T;
+    using value_type = std::remove_reference_t<Reference>;
     using difference_type = std::ptrdiff_t;
-    using pointer = T*;
-    using reference = T&;
+    using pointer = value_type*;
+    using reference = Reference;
 
-    VeldValueIterator() = default;
-    explicit VeldValueIterator(VeldAggregate* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) {}
-    T& operator*() const { return static_cast<T*>(m_aggregate->m_data)[m_walk.at]; }
-    T* operator->() const { return &**this; }
-    T& operator[](std::ptrdiff_t n) const { return *(*this + n); }
+    VeldIterator() = default;
+    VeldIterator(Aggregate* aggregate, unsigned at, unsigned end)
+        : m_aggregate(aggregate), m_at(at), m_state(aggregate->walked_state()), m_end(end) {}
 
-    VeldValueIterator& operator++() {
-        m_aggregate->step(m_walk);
-        return *this;
+    Reference operator*() const {
+        if constexpr (std::is_reference_v<Reference>) {
+            follow();
+            return static_cast<pointer>(m_aggregate->m_data)[m_at];
+        } else {
+            if (m_at < m_end && m_state == m_aggregate->state())
+                if (Reference value = static_cast<pointer>(m_aggregate->m_data)[m_at]; veld_is_object(value))
+                    return value;
+            follow();
+            return static_cast<Reference>(m_aggregate->other_element(static_cast<unsigned>(m_at)));
+        }
     }
-    VeldValueIterator& operator--() { return *this -= 1; }
-    VeldValueIterator operator++(int) {
-        VeldValueIterator before = *this;
+    pointer operator->() const { return &**this; }
+    Reference operator[](std::ptrdiff_t n) const { return *(*this + n); }
+
+    VeldIterator& operator++() { return *this += 1; }
+    VeldIterator& operator--() { return *this += -1; }
+    VeldIterator operator++(int) {
+        VeldIterator before = *this;
         ++*this;
         return before;
     }
-    VeldValueIterator operator--(int) {
-        VeldValueIterator before = *this;
+    VeldIterator operator--(int) {
+        VeldIterator before = *this;
         --*this;
         return before;
     }
-    VeldValueIterator& operator+=(std::ptrdiff_t n) {
-        m_walk.at += static_cast<unsigned>(n);
-        m_walk.left -= static_cast<unsigned>(n);
+    VeldIterator& operator+=(std::ptrdiff_t n) {
+        if (!m_end) m_end = static_cast<unsigned>(m_at);
+        m_at += static_cast<std::size_t>(n);
+        follow(n < 0);
         return *this;
     }
-    VeldValueIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
-    friend VeldValueIterator operator+(VeldValueIterator i, std::ptrdiff_t n) { return i += n; }
-    friend VeldValueIterator operator+(std::ptrdiff_t n, VeldValueIterator i) { return i += n; }
-    friend VeldValueIterator operator-(VeldValueIterator i, std::ptrdiff_t n) { return i -= n; }
-    friend std::ptrdiff_t operator-(const VeldValueIterator& a, const VeldValueIterator& b) {
-        return std::ptrdiff_t{b.m_walk.left} - std::ptrdiff_t{a.m_walk.left};
+    VeldIterator& operator-=(std::ptrdiff_t n) { return *this += -n; }
+    friend VeldIterator operator+(VeldIterator i, std::ptrdiff_t n) { return i += n; }
+    friend VeldIterator operator+(std::ptrdiff_t n, VeldIterator i) { return i += n; }
+    friend VeldIterator operator-(VeldIterator i, std::ptrdiff_t n) { return i += -n; }
+    friend std::ptrdiff_t operator-(const VeldIterator& a, const VeldIterator& b) {
+        a.follow();
+        b.follow();
+        return static_cast<std::ptrdiff_t>(a.m_at - b.m_at);
     }
-    friend bool operator==(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b == 0; }
-    friend bool operator!=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b != 0; }
-    friend bool operator<(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b < 0; }
-    friend bool operator>(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b > 0; }
-    friend bool operator<=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b <= 0; }
-    friend bool operator>=(const VeldValueIterator& a, const VeldValueIterator& b) { return a - b >= 0; }
+    friend bool operator==(const VeldIterator& a, const VeldIterator& b) {
+        return !b.m_end ? a.is_at_end() : !a.m_end ? b.is_at_end() : a - b == 0;
+    }
+    friend bool operator!=(const VeldIterator& a, const VeldIterator& b) { return !(a == b); }
+    friend bool operator<(const VeldIterator& a, const VeldIterator& b) { return a - b < 0; }
+    friend bool operator>(const VeldIterator& a, const VeldIterator& b) { return a - b > 0; }
+    friend bool operator<=(const VeldIterator& a, const VeldIterator& b) { return a - b <= 0; }
+    friend bool operator>=(const VeldIterator& a, const VeldIterator& b) { return a - b >= 0; }
 
 private:
-    VeldAggregate* m_aggregate = nullptr;
-    VeldAggregate::Walk m_walk;
+    void follow(bool is_at_element = true) const {
+        if (m_state == m_aggregate->state()) return;
+        auto now = m_aggregate->catch_up({m_at, m_end}, m_state, is_at_element);
+        m_at = now.at;
+        m_end = static_cast<unsigned>(now.end);
+        m_state = m_aggregate->walked_state();
+    }
+    bool is_at_end() const {
+        if (m_at < m_end) follow();
+        return m_at >= m_end;
+    }
+
+    // Kept apart and so wide, compilers hold them in registers.
+    Aggregate* m_aggregate = nullptr;
+    mutable std::size_t m_at = 0;
+    mutable std::uint64_t m_state = 0;
+    mutable unsigned m_end = 0;  // 0 behind all elements, where an iterator need not follow to be compared
 };
 
 class VELD_API VeldList : public VeldAggregate {
@@ -287,61 +334,22 @@ public:
     X* get(unsigned i) { return _element(i); }
     X* operator[](unsigned i) { return _element(i); }
     X* first() { return _element(0); }
-    X* last() { return _element(Base::count() - 1); }
+    X* last() { return _element(Base::m_count - 1); }
     X* _element(unsigned i) {
-        auto** place = reinterpret_cast<X**>(Base::slot(i));
-        if (!place) return nullptr;
-        X*& slot = *place;
-        if (veld_is_object(slot)) return slot;
-        if (reinterpret_cast<std::uintptr_t>(slot) != veld_unresolved) return nullptr;
-        return Base::_resolveExternal(&slot, nullptr, i) ? slot : nullptr;
+        if (i < Base::m_count && !Base::is_thinned())
+            if (X* value = static_cast<X**>(Base::m_data)[i]; veld_is_object(value)) return value;
+        return static_cast<X*>(Base::other_element(i));
     }
     X** _data() { return Base::data().template as<X*>(); }  // as stored: references not resolved
 
     // for (mek_face* face : *faces)
-    class Iterator {
-    public:
-        using iterator_category = std::forward_iterator_tag;
-        using value_type = X*;
-        using difference_type = std::ptrdiff_t;
-        using pointer = X* const*;
-        using reference = X*;
-
-        Iterator() = default;
-        explicit Iterator(VeldObjectsOf* aggregate) : m_aggregate(aggregate), m_walk(aggregate->walk()) { arrive(); }
-        X* operator*() const {  // still the same when it was taken out
-            return veld_is_object(m_here) ? static_cast<X*>(m_here) : m_aggregate->_element(m_walk.at);
-        }
-        Iterator& operator++() {
-            m_aggregate->step(m_walk, m_here);
-            arrive();
-            return *this;
-        }
-        Iterator operator++(int) {
-            Iterator before = *this;
-            ++*this;
-            return before;
-        }
-        friend bool operator==(const Iterator& a, const Iterator& b) { return a.m_walk.left == b.m_walk.left; }
-        friend bool operator!=(const Iterator& a, const Iterator& b) { return a.m_walk.left != b.m_walk.left; }
-
-    private:
-        void arrive() {
-            if (m_walk.left) m_here = *m_aggregate->slot(m_walk.at);
-        }
-
-        VeldObjectsOf* m_aggregate = nullptr;
-        typename Base::Walk m_walk;
-        void* m_here = nullptr;
-    };
-    Iterator begin() { return Iterator(this); }
-    Iterator end() { return {}; }
+    using Iterator = VeldIterator<VeldObjectsOf, X*>;
+    Iterator begin() { return {this, 0, Base::m_count}; }
+    Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }
     VeldTypePtr& slotType(VeldAttribute*, unsigned) override { return X::veld_type(); }
-    using Base::size;
-    unsigned size() override { return Base::count(); }
 
 protected:
     Self* self() { return static_cast<Self*>(this); }
@@ -419,9 +427,9 @@ public:
     E last() { return _element(Base::m_count - 1); }
     E _element(unsigned i) { return i < Base::m_count ? _data()[i] : static_cast<E>(-1); }
     E* _data() { return static_cast<E*>(Base::m_data); }
-    using Iterator = VeldValueIterator<E>;
-    Iterator begin() { return Iterator(this); }
-    Iterator end() { return begin() + Base::m_count; }
+    using Iterator = VeldIterator<VeldAggregate, E&>;
+    Iterator begin() { return {this, 0, Base::m_count}; }
+    Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

@@ -5,6 +5,7 @@
 #include <veld/message.h>
 #include <veld/text.h>
 
+#include <iterator>
 #include <memory>
 #include <utility>
 
@@ -182,23 +183,35 @@ public:
         static_assert(std::is_same_v<typename T::veld_self, T>, "this class is not registered");
     }
 
-    struct End {};
     class Iterator {
     public:
-        explicit Iterator(VeldWalk walk) : m_walk(std::move(walk)) { ++*this; }
-        T* operator*() const { return static_cast<T*>(m_walk.part()); }
+        using iterator_category = std::input_iterator_tag;
+        using value_type = T*;
+        using difference_type = std::ptrdiff_t;
+        using pointer = T* const*;
+        using reference = T*;
+
+        Iterator() = default;
+        explicit Iterator(VeldWalk walk) : m_walk(std::make_shared<VeldWalk>(std::move(walk))) { ++*this; }
+        T* operator*() const { return m_object; }
         Iterator& operator++() {
-            m_more = m_walk.next();
+            m_object = m_walk->next() ? static_cast<T*>(m_walk->part()) : nullptr;
             return *this;
         }
-        bool operator!=(End) const { return m_more; }
+        Iterator operator++(int) {
+            Iterator before = *this;
+            ++*this;
+            return before;
+        }
+        friend bool operator==(const Iterator& a, const Iterator& b) { return a.m_object == b.m_object; }
+        friend bool operator!=(const Iterator& a, const Iterator& b) { return a.m_object != b.m_object; }
 
     private:
-        VeldWalk m_walk;
-        bool m_more = false;
+        std::shared_ptr<VeldWalk> m_walk;
+        T* m_object = nullptr;
     };
     Iterator begin() const { return Iterator(VeldWalk(m_design, T::veld_type().operator->())); }
-    End end() const { return {}; }
+    Iterator end() const { return {}; }
 
 private:
     VeldDesign* m_design;

@@ -149,7 +149,9 @@ char VeldObject::putObject(VeldObject* value, const char* attribute, unsigned) {
     if (!slot.type || !is_reference(slot.type->kind())) return 0;
     void* part = veld_value_for(slot.type->pointer(), value, design_section());
     if (value && !part) return 0;
-    veld_store(this, *static_cast<void**>(slot.address), part);
+    void*& held = *static_cast<void**>(slot.address);
+    if (held != part && slot.type->aggregate_kind() != VeldAggregateKind::none) veld_replace_aggregate(this, held);
+    veld_store(this, held, part);
     return 1;
 }
 
@@ -216,6 +218,13 @@ static void pass_on(const References& f, const char* attribute, VeldObject* obje
 }
 
 void VeldObject::each_reference(const References& f) {
+    std::vector<std::pair<const char*, VeldObject*>> found;
+    find_references([&found](const char* attribute, VeldObject* object) { found.emplace_back(attribute, object); });
+    for (auto [attribute, object] : found)
+        if (veld_is_object(object)) f(attribute, object);  // which may delete them, and this object
+}
+
+void VeldObject::find_references(const References& f) {
     if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
     for (const VeldField& field : classType()->fields())
         if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations) {
@@ -241,6 +250,8 @@ void VeldObject::clear_value(const char* attribute) {
     if (!slot.field) return;
     if (slot.field->kind == VeldKind::text || slot.field->kind == VeldKind::binary)
         veld_update_prim(this, static_cast<char**>(slot.address), nullptr);
+    if (slot.type->aggregate_kind() != VeldAggregateKind::none)
+        veld_replace_aggregate(this, *static_cast<void**>(slot.address));
     modified();
     veld_keep_text(this, *slot.field, slot.address, slot.field->redeclared ? "*" : "$", 1);
 }

@@ -109,9 +109,12 @@ protected:
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
         flag_thinned = 16,     // an aggregate with gaps
         flag_owned = 32,       // an aggregate that a getter made and that goes with its object
+        flag_walked = 64,      // an aggregate that iterators may stand in
     };
 
 private:
+    void find_references(const std::function<void(const char* attribute, VeldObject* object)>& f);
+
     friend class VeldAggregate;
     friend class VeldNotes;
     friend class VeldP21Reader;
@@ -185,6 +188,9 @@ VELD_API void veld_update_prim(VeldObject* owner, char* slot, char value);
 // Gives back what belongs to this part of an object outside all designs: texts, and aggregates that its getters made.
 VELD_API void veld_drop_values(void* part, VeldTypePtr& type) noexcept;
 
+// Of an object outside all designs: an aggregate that its getter made goes with it even if it has another one now.
+VELD_API void veld_replace_aggregate(VeldObject* owner, void* aggregate);
+
 // A reference holding this value has not been resolved yet.
 inline constexpr std::uintptr_t veld_unresolved = ~std::uintptr_t{0};
 
@@ -240,6 +246,7 @@ template <class Owner, class T> void veld_store(Owner* owner, T& slot, T value) 
 
 template <class Owner, class T> void veld_store_aggregate(Owner* owner, T*& slot, T* value) {
     veld_share_aggregate(value);
+    if (slot && slot != value) veld_replace_aggregate(owner, slot);
     veld_store(owner, slot, value);
 }
 

@@ -216,6 +216,38 @@ static void give_back(VeldAggregate* aggregate) {
     if (Vacant** first = vacant_of(size)) *first = new (aggregate) Vacant{nullptr, *first};
 }
 
+// Whether it goes with an object outside all designs. One that the program made may be gone already, and its memory
+// too.
+static bool is_owned(VeldAggregate* aggregate) {
+    VeldDesignSection* section = VeldDesignSection::of(aggregate);
+    return section && !section->design() && veld_is_object(aggregate) && aggregate->is_owned();
+}
+
+namespace {
+
+// Meanwhile the program may use it, also for another object.
+class ReplacedAggregate : public VeldManager {
+public:
+    explicit ReplacedAggregate(VeldAggregate* aggregate) : m_aggregate(aggregate) {}
+    ~ReplacedAggregate() override {
+        if (is_owned(m_aggregate)) give_back(m_aggregate);
+    }
+    unsigned manager_type() override {
+        static const unsigned type = new_manager_type();
+        return type;
+    }
+
+private:
+    VeldAggregate* m_aggregate;
+};
+
+}  // namespace
+
+void veld_replace_aggregate(VeldObject* owner, void* aggregate) {
+    auto* replaced = static_cast<VeldAggregate*>(aggregate);
+    if (is_owned(replaced)) owner->add_manager(new ReplacedAggregate(replaced));
+}
+
 void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
     VeldDesignSection::Store& store = section ? section->store() : VeldDesignSection::Store::of(nullptr);
     VeldType* of = type.operator->();
@@ -255,9 +287,6 @@ void veld_drop_values(void* part, VeldTypePtr& type) noexcept {
         void* slot = static_cast<char*>(part) + variable.offset;
         if (veld_holds_text(of->kind())) std::free(*static_cast<char**>(slot));
         if (of->aggregate_kind() == VeldAggregateKind::none) continue;
-        // One that the program made may be gone already, and its memory with it.
-        auto* aggregate = *static_cast<VeldAggregate**>(slot);
-        section = VeldDesignSection::of(aggregate);
-        if (section && !section->design() && veld_is_object(aggregate) && aggregate->is_owned()) give_back(aggregate);
+        if (auto* aggregate = *static_cast<VeldAggregate**>(slot); is_owned(aggregate)) give_back(aggregate);
     }
 }

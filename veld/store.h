@@ -26,6 +26,14 @@ struct VeldChunk {
     }
 };
 
+// Where elements of an aggregate were taken out or put in.
+struct VeldChange {
+    const VeldAggregate* aggregate;
+    unsigned place;
+    unsigned taken_out;   // from there on; none when one was put in
+    std::uint64_t value;  // that somebody took out
+};
+
 class VeldDesignSection::Store {
 public:
     explicit Store(VeldDesignSection* section) : m_section(section) {}
@@ -80,6 +88,7 @@ public:
     VeldChunk* first_chunk() const { return m_first; }
     VeldChunk* last_chunk() const { return m_chunk; }
     VeldNotes& notes() { return m_notes; }
+    std::vector<VeldChange>& changes() { return m_changes; }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -105,6 +114,7 @@ private:
     Spare m_spare;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
+    std::vector<VeldChange> m_changes;
     std::unordered_map<const char*, const char*> m_forms;
 };
 

@@ -35,8 +35,9 @@ public:
     void removeValue(Value value) {
         unsigned i = find(value);
         if (i == veld_not_found) return;
-        if constexpr (std::is_pointer_v<T>) Base::drop_texts(i, i + 1);
-        Base::close_gap(i, sizeof(T));
+        T element = values()[i];
+        Base::close_gap(i, sizeof(T), &value);
+        if constexpr (std::is_pointer_v<T>) Base::drop_text(element);
     }
 
     // Past the end there is 0, or null.
@@ -47,14 +48,15 @@ public:
     T _element(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
     T* _data() {  // good until the next call on the aggregate
         if constexpr (is_set) Base::moved();
+        if constexpr (std::is_pointer_v<T>) Base::walked_state();
         return values();
     }
-    using Iterator = VeldValueIterator<T>;
+    using Iterator = VeldIterator<VeldAggregate, T&>;
     Iterator begin() {
         if constexpr (is_set) Base::moved();
-        return Iterator(this);
+        return {this, 0, Base::m_count};
     }
-    Iterator end() { return Iterator(this) + Base::m_count; }
+    Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
     VeldTypePtr& classType() override { return Self::veld_type(); }

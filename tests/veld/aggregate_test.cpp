@@ -236,6 +236,99 @@ TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
     VELD.closeDesign(design);
 }
 
+TEST(Aggregates, LoseElementsInTheUsualLoops) {
+    VeldDesign* design = VELD.newDesign("loops");
+    auto* section = design->dflt_section();
+    auto check = [](auto* list, auto good, auto bad) {
+        using List = std::remove_pointer_t<decltype(list)>;
+        auto is_bad = [list, bad](auto value) { return list->contains(bad) && list->find(value) == list->find(bad); };
+        const std::pair<const char*, std::function<void(List&)>> loops[] = {
+            {"for each",
+             [&](List& l) {
+                 for (auto value : l)
+                     if (is_bad(value)) l.removeValue(value);
+             }},
+            {"forwards",
+             [&](List& l) {
+                 for (auto i = l.begin(); i != l.end();)
+                     if (is_bad(*i))
+                         l.removeValue(*i);
+                     else
+                         ++i;
+             }},
+            {"for so many",
+             [&](List& l) {
+                 auto i = l.begin();
+                 for (unsigned count = l.size(); count; --count)
+                     if (is_bad(*i))
+                         l.removeValue(*i);
+                     else
+                         ++i;
+             }},
+            {"backwards",
+             [&](List& l) {
+                 for (auto i = l.end(); i != l.begin();)
+                     if (is_bad(*--i)) l.removeValue(*i);
+             }},
+            {"in reverse",
+             [&](List& l) {
+                 auto end = std::make_reverse_iterator(l.begin());
+                 for (auto i = std::make_reverse_iterator(l.end()); i != end; ++i)
+                     if (is_bad(*i)) l.removeValue(*i);
+             }},
+            {"by position",
+             [&](List& l) {
+                 for (unsigned i = l.size(); i--;)
+                     if (is_bad(l[i])) l.removeValue(l[i]);
+             }},
+        };
+        for (unsigned pattern = 0; pattern < 64; ++pattern)
+            for (auto& [what, loop] : loops) {
+                list->size(0, 0);
+                unsigned left = 0;
+                for (unsigned bit = 1; bit < 64; bit *= 2) list->add(pattern & bit ? (++left, good) : bad);
+                loop(*list);
+                EXPECT_EQ(list->size(), left) << what << ", " << pattern;
+                EXPECT_FALSE(list->contains(bad)) << what << ", " << pattern;
+            }
+    };
+    check(new (section, nullptr) ListOfshp_point, new (section, nullptr) shp_point, new (section, nullptr) shp_point);
+    check(new (section, nullptr) ListOfDouble, 1., 0.);
+    check(new (section, nullptr) ListOfString, "good", "bad");
+    check(new (section, nullptr) ListOfshp_colour, shp_colour_red, shp_colour_green);
+    VELD.closeDesign(design);
+}
+
+TEST(Aggregates, IteratorsStayWithTheirElements) {
+    ListOfInteger list, others;
+    for (int i = 0; i < 8; ++i) list.add(i);
+    std::vector<int> met;
+    for (int value : list) {
+        if (value == 0) list.insert(99, 4);
+        met.push_back(value);
+    }
+    EXPECT_EQ(met, (std::vector<int>{0, 1, 2, 3, 99, 4, 5, 6, 7}));
+
+    auto five = std::find(list.begin(), list.end(), 5);
+    list.removeValue(99);
+    list.insert(-1, 0);
+    for (int value : others) FAIL() << value;
+    for (int i = 0; i < 100000; ++i) others.insert(i, others.size() / 2)->removeValue(i);
+    EXPECT_EQ(*five, 5);
+    EXPECT_EQ(five - list.begin(), 6);
+    EXPECT_EQ(list.end() - five, 3);
+
+    // What an algorithm leaves behind the end may be in the list twice.
+    ListOfString texts;
+    texts.add("a")->add("b")->add("c")->add("d");
+    auto end =
+        std::remove_if(texts.begin(), texts.end(), [](const char* text) { return *text == 'a' || *text == 'c'; });
+    texts.put("new", 2);
+    texts.size(static_cast<unsigned>(end - texts.begin()), 0);
+    EXPECT_STREQ(texts.first(), "b");
+    EXPECT_STREQ(texts.last(), "d");
+}
+
 // Each of these takes minutes if the others are moved up, or looked through, each time.
 TEST(Aggregates, LargeOnesLoseManySingleElements) {
     constexpr unsigned count = 200000;

@@ -54,9 +54,8 @@ TEST_F(Objects, AreWalkedInOrderOfCreationWithSubtypes) {
     veld_delete(made[7]);
     made.erase(made.begin() + 7);
 
-    std::vector<shp_item*> walked;
-    for (shp_item* item : veld_instances<shp_item>(design)) walked.push_back(item);
-    EXPECT_EQ(walked, made);
+    auto items = veld_instances<shp_item>(design);
+    EXPECT_EQ(std::vector<shp_item*>(items.begin(), items.end()), made);
     int circles = 0;
     for (shp_circle* circle : veld_instances<shp_circle>(design)) circles += circle != nullptr;
     EXPECT_EQ(circles, 13335);
@@ -243,11 +242,32 @@ TEST_F(Objects, OutsideDesignsTakeTheirListsWithThem) {
     EXPECT_EQ(c->coordinates()->size(), 0u);
 
     a = heap_point();
+    list = a->coordinates()->add(5);
+    a->coordinates(nullptr);
+    EXPECT_EQ(list->size(), 1u) << "which the program may still use";
+    a.reset();
+    b = heap_point();
+    EXPECT_EQ(b->coordinates(), list) << "in its place";
+
+    a = heap_point();
     delete a->coordinates();
     EXPECT_EQ(a->coordinates()->size(), 0u);
 
     a->coordinates(new ListOfDouble(3));
     delete a->coordinates();  // a list of one's own may go first
+}
+
+TEST_F(Objects, MayBeDeletedWhileReferencesAreLookedThrough) {
+    auto* tagged = make<shp_tagged>();
+    std::vector<shp_item*> items(6);
+    for (auto*& item : items) tagged->items()->add(item = make<shp_point>());
+    unsigned met = 0;
+    tagged->each_reference([&](const char*, VeldObject* item) {
+        tagged->items()->removeValue(veld_cast<shp_item>(item));
+        veld_delete(items[met + 3]);
+        if (++met == 3) veld_delete(tagged);
+    });
+    EXPECT_EQ(met, 3u) << "the others were deleted before";
 }
 
 TEST_F(Objects, NumbersCanBeOfAnySize) {

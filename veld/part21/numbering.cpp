@@ -24,6 +24,18 @@ static bool last_is_numbered(VeldDesignSection* section) {
     return last && last->p21_id();
 }
 
+// Whether an object has the number of another. Telling that none has is cheap unless numbers are far apart.
+static bool may_repeat(VeldDesign* design, std::uint64_t last, std::size_t count) {
+    if (last / 64 > count) return true;
+    std::vector<bool> seen(last + 1);
+    for (VeldWalk walk(design, nullptr); walk.next();) {
+        std::uint64_t number = walk.object()->p21_id();
+        if (number && seen[number]) return true;
+        seen[number] = true;
+    }
+    return false;
+}
+
 FreeNumbers give_numbers(VeldDesign* design) {
     VeldDesign::State& state = design->state();
     // A new object is none of those that somebody still refers to.
@@ -39,6 +51,7 @@ FreeNumbers give_numbers(VeldDesign* design) {
     std::vector<VeldObject*> unnumbered;
     bool in_order = true;
     std::uint64_t last = 0;
+    std::size_t count = 0;
     for (VeldWalk walk(design, nullptr); walk.next();) {
         VeldObject* object = walk.object();
         std::uint64_t number = object->p21_id();
@@ -46,12 +59,13 @@ FreeNumbers give_numbers(VeldDesign* design) {
             unnumbered.push_back(object);
             continue;
         }
+        ++count;
         in_order &= number > last;
         last = number;
         free.last = std::max(free.last, number);
     }
     constexpr std::uint64_t large = std::uint64_t{1} << 62;
-    if (!in_order || free.last >= large) {
+    if (free.last >= large || (!in_order && may_repeat(design, free.last, count))) {
         std::vector<std::pair<std::uint64_t, VeldObject*>> numbered;
         for (VeldWalk walk(design, nullptr); walk.next();)
             if (std::uint64_t number = walk.object()->p21_id()) numbered.emplace_back(number, walk.object());
