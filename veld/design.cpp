@@ -384,12 +384,12 @@ VeldDesignIndex* VeldInterface::design_index() {
 }
 
 struct VeldWalk::State {
+    VeldDesignSection::Store* store = nullptr;
     VeldChunk* chunk = nullptr;
-    std::uint32_t* next = nullptr;  // one past the entry to come, going down
+    std::uint32_t *next = nullptr, *end = nullptr;  // of the chunk's entries; `next` is one past that to come
     // The newest entry when the walk began.
     VeldChunk* last_chunk = nullptr;
     std::uint32_t* last = nullptr;
-    VeldDesignSection::Store* store = nullptr;
     std::vector<unsigned> parts;  // where the part asked for lies in an object of each type
     std::uint64_t wanted[8] = {};
 
@@ -399,6 +399,16 @@ struct VeldWalk::State {
         wanted[(index >> 6) & 7] |= std::uint64_t{1} << (index & 63);
         for (VeldType* subtype : type->subtypes())
             if (parts[subtype->index()] == VeldType::absent) want(subtype, base);
+    }
+    bool next_chunk() {
+        if (chunk == last_chunk) return false;
+        chunk = chunk ? chunk->next : store->first_chunk();
+        next = chunk->entries_end();
+        end = chunk == last_chunk ? last : chunk->entries_begin;
+        bool any = parts.empty();
+        for (int i = 0; i < 8; ++i) any |= (chunk->types[i] & wanted[i]) != 0;
+        if (!any) next = end;
+        return true;
     }
 };
 
@@ -418,19 +428,8 @@ VeldWalk::~VeldWalk() = default;
 
 bool VeldWalk::next() {
     State& state = *m_state;
-    if (!state.chunk) {
-        if (!state.last_chunk) return false;
-        state.chunk = state.store->first_chunk();
-        state.next = state.chunk->entries_end();
-    }
-    for (;;) {
-        std::uint32_t* end = state.chunk == state.last_chunk ? state.last : state.chunk->entries_begin;
-        if (!state.parts.empty()) {
-            std::uint64_t any = 0;
-            for (int i = 0; i < 8; ++i) any |= state.chunk->types[i] & state.wanted[i];
-            if (!any) state.next = end;
-        }
-        while (state.next != end) {
+    do {
+        while (state.next != state.end) {
             std::uint32_t entry = *--state.next;
             unsigned type = entry & ((1u << VeldChunk::type_bits) - 1);
             unsigned part = 0;
@@ -445,10 +444,8 @@ bool VeldWalk::next() {
             m_type = VeldType::all()[type];
             return true;
         }
-        if (state.chunk == state.last_chunk) return false;
-        state.chunk = state.chunk->next;
-        state.next = state.chunk->entries_end();
-    }
+    } while (state.next_chunk());
+    return false;
 }
 
 VeldObject* VeldWalk::object() const { return m_type->address()(m_start); }

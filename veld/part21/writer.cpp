@@ -172,14 +172,13 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
             m_kept.write(partial.text, object, m_number);
             continue;
         }
-        m_output.put(partial.opening);
-        write_values(start, object, *partial.part);
+        write_part(start, object, *partial.part, partial.opening);
     }
     m_output.put(')');
 }
 
 // The name of the entity as the design's protocol has it, and a parenthesis.
-std::string VeldP21Emitter::opening(const Part& part, VeldObject* object) {
+const std::string& VeldP21Emitter::opening(const Part& part, VeldObject* object) {
     VeldDomain* domain = part.entity->domain();
     bool short_names = VeldP21Writer::use_short_names != 0;
     if (!part.has_other_names) return part.opening;
@@ -187,5 +186,5 @@ std::string VeldP21Emitter::opening(const Part& part, VeldObject* object) {
     // Objects that live elsewhere get the names of this design's protocol.
     const char* name = domain->p21_write_name ? domain->p21_write_name(domain, own ? object : m_design) : nullptr;
     if (!name && short_names) name = domain->short_name();
-    return name ? upper_case(name) + '(' : part.opening;
+    return name ? m_opening = upper_case(name) + '(' : part.opening;
 }

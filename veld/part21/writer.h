@@ -43,10 +43,12 @@ private:
     bool write_as_read(char* start, const Plan& plan);
     void write_in_order(char* start, const Plan& plan, const char* others);
     std::string kept_keyword(VeldObject* object, const VeldType* entity) const;
-    std::string opening(const Part& part, VeldObject* object);
+    const std::string& opening(const Part& part, VeldObject* object);
 
-    void write_part(char* start, VeldObject* object, const Part& part);
-    void write_values(char* start, VeldObject* object, const Part& part);
+    void write_part(char* start, VeldObject* object, const Part& part) {
+        write_part(start, object, part, part.has_other_names ? opening(part, object) : part.opening);
+    }
+    void write_part(char* start, VeldObject* object, const Part& part, const std::string& opening);
     char* write_usual(Shape& shape, const char* slot, char* out, bool zero_is_value);
     char* write_usual_reference(Shape& shape, void* part, char* out);
     static constexpr std::size_t room_for_usual = 2048;
@@ -87,4 +89,5 @@ private:
     const Plan* m_plan = nullptr;
     const VeldField* m_field = nullptr;
     std::vector<void*> m_around;  // selects and aggregates around the value
+    std::string m_opening;
 };

@@ -20,15 +20,8 @@ static VeldObject* object_of(WriterPlans::Shape& shape, void* part) {
     return reinterpret_cast<VeldObject*>(static_cast<char*>(part) + shape.object);
 }
 
-void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& part) {
-    if (part.has_other_names)
-        m_output.put(opening(part, object));
-    else
-        m_output.put(part.opening);
-    write_values(start, object, part);
-}
-
-void VeldP21Emitter::write_values(char* start, VeldObject* object, const Part& part) {
+void VeldP21Emitter::write_part(char* start, VeldObject* object, const Part& part, const std::string& opening) {
+    m_output.put(opening);
     bool noted = object->is_noted();
     const VeldNotes::Note* length =
         noted ? VeldNotes::of(object).find(object, VeldNotes::length_slot(part.entity)) : nullptr;
