@@ -359,7 +359,7 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;\n/*\nDATA;\n*/", 0, nullptr, false},
         {header + "ENDSEC;\nDTA;\n" + records + end, 5, "read as DATA", false},
-        {"ISO-1030-21;\nHEADER;\nFILE_SCHEMA(('X'));\nENDSEC;\nDATA;\n" + records + end, 0, nullptr, false},
+        {"ISO-1030-21;\nHEADER;\nFILE_SCHEMA(('X'));\nENDSEC;\nDATA;\n" + records + end, 1, "begin with ISO", false},
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
     };
     auto expect = [this](std::uint64_t line, const char* message, bool lossy) {

@@ -112,6 +112,7 @@ bool VeldP21Reader::find_header() {
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
         if (!known)  // one odd word before the header makes no other file of it
             if (const char* p = gap_after(m_next, m_bounds).end; p != m_bounds.end && is(word_at(p), "HEADER")) {
+                m_messages.warning(0, m_next, "The file does not begin with ISO-10303-21.");
                 m_next = p;
                 continue;
             }
