@@ -23,7 +23,7 @@ TEST_F(Guide, ReadsMeasures) {
     ASSERT_TRUE(design);
     auto* tolerance = only<mek_cylindricity_tolerance>();
     ASSERT_TRUE(tolerance && tolerance->magnitude());
-    EXPECT_DOUBLE_EQ(in_millimetres(tolerance->magnitude()), 0.004);
+    EXPECT_DOUBLE_EQ(value_of(tolerance->magnitude()), 0.004);
     auto* inch = veld_make<mek_conversion_based_unit_and_length_unit>(design);
     inch->conversion_factor(tolerance->magnitude());
     auto* measure = veld_make<mek_measure_with_unit>(design);
@@ -31,9 +31,13 @@ TEST_F(Guide, ReadsMeasures) {
     measure->value_component()->_positive_length_measure(2);
     measure->unit_component(veld_make<mek_unit>(design));
     measure->unit_component()->_named_unit(inch);
-    EXPECT_DOUBLE_EQ(in_millimetres(measure), 0.008);
-    measure->value_component()->_count_measure(7);
-    EXPECT_TRUE(std::isnan(in_millimetres(measure)));
+    EXPECT_DOUBLE_EQ(value_of(measure), 0.008);
+    measure->value_component()->_descriptive_measure("7");
+    EXPECT_TRUE(std::isnan(value_of(measure)));
+    measure->value_component()->_plane_angle_measure(std::acos(0));
+    measure->unit_component()->_named_unit(
+        make_unit<mek_plane_angle_unit_and_si_unit>(design, mek_si_unit_name_radian, mek_si_prefix_unset));
+    EXPECT_DOUBLE_EQ(value_of(measure), 90);
 
     auto* shape = *veld_instances<mek_advanced_brep_shape_representation>(design).begin();
     EXPECT_EQ(unit_in_millimetres(shape), 1);
@@ -126,7 +130,7 @@ TEST_F(Guide, MakesAPartFromNothing) {
     ASSERT_TRUE(context);
     EXPECT_EQ(context->units()->size(), 3u);
     EXPECT_EQ(unit_in_millimetres(link->used_representation()), 1);
-    EXPECT_EQ(in_millimetres(only<mek_uncertainty_measure_with_unit>()), 0.00001);
+    EXPECT_EQ(value_of(only<mek_uncertainty_measure_with_unit>()), 0.00001);
 }
 
 TEST_F(Guide, StampsAFile) {

@@ -46,8 +46,9 @@ protected:
         layer->name("solids");
         layer->description("");
         for (auto* each : veld_instances<mek_manifold_solid_brep>(design)) layer->assigned_items()->addObject(each);
-        paint(face_of("Pin"), tied, {}, {1, 0.5, 0});
-        paint(face_of("Plate"), tied, {}, {0, 0, 1});
+        Users users(design);
+        paint(face_of("Pin"), tied, users, {1, 0.5, 0});
+        paint(face_of("Plate"), tied, users, {0, 0, 1});
         write_and_read();
     }
     void write_and_read() {
@@ -106,7 +107,10 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     EXPECT_EQ(requirement_of(tolerance).kind, "cylindricity");
     EXPECT_EQ(geometry_of(tolerance, users).size(), 1u);
     EXPECT_EQ(geometry_of(only<mek_plus_minus_tolerance>(), users), geometry_of(tolerance, users));
-    EXPECT_EQ(length_of(only<mek_dimensional_size>(), users), 8);
+    auto dimension = dimension_of(only<mek_dimensional_size>(), users);
+    EXPECT_EQ(dimension.nominal, 8);
+    EXPECT_EQ(dimension.lower, -0.009);
+    EXPECT_EQ(dimension.upper, 0);
 }
 
 TEST_F(Tasks, AComponentGoesWithItsUsages) {
@@ -117,6 +121,8 @@ TEST_F(Tasks, AComponentGoesWithItsUsages) {
     EXPECT_EQ(count<mek_product>(), 3u);
     EXPECT_EQ(count<mek_next_assembly_usage_occurrence>(), 2u);
     EXPECT_EQ(count<mek_context_dependent_shape_representation>(), 2u);
+    EXPECT_EQ(count<mek_representation_relationship_with_transformation>(), 2u);
+    EXPECT_EQ(count<mek_item_defined_transformation>(), 2u);
     keep_only(part("Pinned plate"), {usages[1]});
     EXPECT_EQ(count<mek_product>(), 2u);
     EXPECT_EQ(count<mek_manifold_solid_brep>(), 1u);
@@ -136,6 +142,34 @@ TEST_F(Tasks, AFaceGoesWithItsColours) {
     EXPECT_EQ(count<mek_mechanical_design_geometric_presentation_representation>(), styles - 1);
     write_and_read();
     EXPECT_EQ((*veld_instances<mek_manifold_solid_brep>(design).begin())->outer()->cfs_faces()->size(), faces - 1);
+}
+
+TEST_F(Tasks, WhatOnlyServedAFaceOrSolidGoesWithIt) {
+    read_sample_with_styles();
+    auto* tolerance = only<mek_cylindricity_tolerance>();
+    auto* shown = veld_make<mek_draughting_model>(design);
+    for (VeldObject* requirement : {static_cast<VeldObject*>(tolerance), static_cast<VeldObject*>(nullptr)}) {
+        auto* callout = make_named<mek_draughting_callout>(design);
+        shown->items()->add(callout);
+        if (!requirement) continue;  // a note
+        auto* drawn = veld_make<mek_draughting_model_item_association>(design);
+        drawn->putObject(requirement, "definition", 0);
+        drawn->putObject(callout, "identified_item", 0);
+        drawn->putObject(shown, "used_representation", 0);
+    }
+    auto* plate = part("Plate");
+    auto* of_model = make_named<mek_representation_relationship>(design);
+    of_model->putObject(shown, "rep_1", 0);
+    of_model->putObject(shapes_of(plate, Users(design)).front(), "rep_2", 0);
+    keep_only(part("Pinned plate"), {geometry_of(tolerance, Users(design)).front()});
+    EXPECT_EQ(count<mek_geometric_tolerance>() + count<mek_dimensional_size>() + count<mek_shape_aspect>(), 0u);
+    EXPECT_EQ(count<mek_draughting_callout>(), 1u);
+
+    keep_only(part("Pinned plate"), {shapes_of(plate, Users(design)).front()->items()->last()});
+    EXPECT_EQ(count<mek_product>(), 3u);
+    EXPECT_EQ(count<mek_face>(), 2u) << "the ends of the pin";
+    EXPECT_EQ(count<mek_vertex>(), 2u);
+    write_and_read();
 }
 
 TEST_F(Tasks, PartsBecomeAnAssembly) {
@@ -223,10 +257,10 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     using Rgb = std::array<double, 3>;
     EXPECT_EQ(colour(face), (Rgb{-1, -1, -1}));
     auto* shape = shapes_of(part(solid->name()), Users(design)).back();
-    auto* of_shape = paint(shape, shape, {}, {1, 0, 1});
+    auto* of_shape = paint(shape, shape, Users(design), {1, 0, 1});
     EXPECT_EQ(colour(face), (Rgb{1, 0, 1}));
-    veld_delete(of_shape);
-    auto* of_solid = paint(solid, shapes_of(part("Pin"), Users(design)).front(), {}, {0, 1, 0});
+    auto* of_solid = paint(solid, shape, Users(design), {0, 1, 0});
+    EXPECT_EQ(veld_cast<mek_over_riding_styled_item>(of_solid)->over_ridden_style(), of_shape);
     of_solid->styles()->add(nullptr);  // one that the reader did not understand
     EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
     EXPECT_EQ(colour_of(part(solid->name()), Users(design)), (Rgb{0, 1, 0})) << "though one face has another";
@@ -234,9 +268,13 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     look_at(face, Users(design), before);
     EXPECT_EQ(before.style, of_solid);
     EXPECT_FALSE(before.hidden);
-    auto* style = paint(face, shapes_of(part("Pin"), Users(design)).front(), before, {1, 1, 0});
+    auto* style = paint(face, shape, Users(design), {1, 1, 0});
     EXPECT_EQ(colour(face), (Rgb{1, 1, 0}));
-    EXPECT_EQ(veld_cast<mek_over_riding_styled_item>(style)->over_ridden_style(), of_solid);
+    auto* of_edges = veld_make<mek_curve_style>(design);
+    style->styles()->first()->styles()->addObject(of_edges);
+    EXPECT_EQ(paint(face, shape, Users(design), {0, 1, 1}), style) << "painted again";
+    EXPECT_EQ(colour(face), (Rgb{0, 1, 1}));
+    EXPECT_TRUE(with_all_it_needs(style).count(of_edges));
     auto* named = veld_make<mek_draughting_pre_defined_colour>(design);
     named->name("cyan");
     EXPECT_EQ(rgb(named), (Rgb{0, 1, 1}));
@@ -332,12 +370,17 @@ TEST_F(Tasks, PropertiesAreTextsAndNumbers) {
     auto* wall = make_named<mek_measure_representation_item>(design);
     set_measure(wall, 2.5, length);
     add("", wall);
+    auto* walls = make_named<mek_integer_representation_item>(design, "number of walls");
+    walls->the_value(4);
+    add("", walls);
     auto properties = properties_of(plate, Users(design));
-    ASSERT_EQ(properties.size(), 2u);
+    ASSERT_EQ(properties.size(), 3u);
     EXPECT_EQ(properties[0].name + ": " + properties[0].text, "material name: Steel");
     EXPECT_EQ(properties[1].name, "material property");
     EXPECT_EQ(properties[1].number, 2.5);
-    EXPECT_EQ(millimetres(properties[1].unit), 1);
+    EXPECT_EQ(properties[2].name, "number of walls");
+    EXPECT_EQ(properties[2].number, 4);
+    EXPECT_EQ(size_of(properties[1].unit), 1);
 }
 
 TEST_F(Tasks, APlanIsInOrder) {
@@ -372,8 +415,6 @@ TEST_F(Tasks, APlanIsInOrder) {
     association->process(of_process);
     association->putObject(property, "property_or_shape", 0);
 
-    auto* technology = veld_make<mek_machining_technology>(design);
-    set_feed(technology, 800, make_millimetres_per_minute(design), make_context(design));
     ASSERT_TRUE(VeldP21Writer::write(design, path.c_str()));
     VELD.closeDesign(design);
     design = VeldP21Parser::read(path.c_str());
@@ -386,15 +427,6 @@ TEST_F(Tasks, APlanIsInOrder) {
     EXPECT_STREQ(steps[2].workingstep->name(), "last");
     EXPECT_TRUE(steps[0].feature && !steps[1].feature);
     EXPECT_TRUE(steps[1].tool && steps[1].operation);
-    auto* feed =
-        veld_cast<mek_measure_representation_item>(only<mek_machining_feed_speed_representation>()->items()->first());
-    ASSERT_TRUE(feed);
-    EXPECT_TRUE(feed->value_component()->is_numeric_measure());
-    auto* speed = veld_cast<mek_derived_unit>(feed->unit_component());
-    ASSERT_TRUE(speed);
-    EXPECT_EQ(speed->elements()->size(), 2u);
-    auto missing = missing_from(only<mek_conversion_based_unit>());
-    EXPECT_TRUE(missing.empty()) << missing.front();
 }
 
 TEST_F(Tasks, AnOperationGoesWithItsTool) {
@@ -406,8 +438,6 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
     association->putObject(only<mek_product_definition>(), "defined_product", 0);
     association->process(process);
     auto* shared = veld_make<mek_machining_tool>(design);
-    auto* context = only<mek_representation_context>();
-    auto* speed = make_millimetres_per_minute(design);
     for (const char* name : {"mill", "drill"}) {
         auto* operation = veld_make<mek_machining_operation>(design);
         operation->name(name);
@@ -416,7 +446,11 @@ TEST_F(Tasks, AnOperationGoesWithItsTool) {
         auto* link = veld_make<mek_machining_technology_relationship>(design);
         link->relating_method(operation);
         link->related_method(technology);
-        set_feed(technology, 800, speed, context);
+        auto* feed = veld_make<mek_action_property>(design);
+        feed->putObject(technology, "definition", 0);
+        auto* speed = veld_make<mek_action_property_representation>(design);
+        speed->property(feed);
+        speed->representation(veld_make<mek_machining_feed_speed_representation>(design));
         auto* tool = veld_make<mek_machining_tool>(design);
         tool->name(name);
         for (auto* used : {tool, shared}) used->usage()->addObject(operation);
