@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <unordered_set>
 
 // Positions of the elements by their values, in open addressing. Of equal ones the first is found first.
 struct VeldAggregate::Index {
@@ -80,9 +81,7 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     settle();
-    if (!m_capacity || design_section()) return;
-    delete own_changes();
-    release(m_data);
+    if (m_capacity && !design_section()) release(m_data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -140,20 +139,13 @@ VeldDataPtr VeldAggregate::data() {
 }
 
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
-    // Before it there is room for the pointer to the aggregate's own changes.
-    auto** place =
-        static_cast<void**>(std::realloc(block ? static_cast<void**>(block) - 1 : nullptr, new_size + sizeof(void*)));
-    if (!place) return nullptr;
-    if (!block) *place = nullptr;
-    return place + 1;
+    VeldDesignSection* section = design_section();
+    return section ? section->store().extend(block, old_size, new_size) : std::realloc(block, new_size);
 }
 
 void VeldAggregate::release(void* block) noexcept {
-    if (VeldDesignSection* section = design_section())
-        section->store().release(block);
-    else
-        std::free(static_cast<void**>(block) - 1);
+    VeldDesignSection* section = design_section();
+    section ? section->store().release(block) : std::free(block);
 }
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
@@ -179,14 +171,14 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 }
 
 // Iterators are not registered: they may be copied, left and outlive their aggregates, and cost nothing where nothing
-// changes. Instead they look up here what has changed since they moved last. Each design has a list, and outside
-// designs each aggregate, before its elements. It goes back a quarter of a million changes of aggregates that iterators
-// may stand in. That is exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements
-// or meet some again.
+// changes. Instead they look up here what has changed since they moved last. Each design has a list, and each thread
+// one for what is outside designs. It goes back a quarter of a million changes of aggregates that iterators may stand
+// in. That is exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet
+// some again.
 std::vector<VeldChange>& VeldAggregate::noted_changes() noexcept {
-    if (VeldDesignSection* section = design_section()) return section->store().changes();
-    if (!own_changes()) own_changes() = new std::vector<VeldChange>;
-    return *own_changes();
+    static thread_local std::vector<VeldChange> outside;
+    VeldDesignSection* section = design_section();
+    return section ? section->store().changes() : outside;
 }
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
@@ -277,7 +269,7 @@ char VeldAggregate::size(unsigned count, int) {
                     std::size_t{count - m_count} * element_size);
     } else if (count < m_count) {
         VeldType* type = classType().operator->();
-        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count);
+        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         forget_notes(count, m_count);
         moved();
         note_change(count, m_count - count, no_value);
@@ -317,68 +309,26 @@ bool VeldAggregate::reach(unsigned index) noexcept {
     return size(index + 1, -1);
 }
 
-// Stands before each text of an aggregate outside all designs. They form a ring, by which those are found that an
-// algorithm such as std::remove_if has written over.
-struct VeldAggregate::OwnText {
-    OwnText *next, *previous;
-
-    static OwnText* of(char* text) { return reinterpret_cast<OwnText*>(text) - 1; }
-    char* text() { return reinterpret_cast<char*>(this + 1); }
-    static char* make(const char* text, char* neighbour) {
-        std::size_t size = std::strlen(text) + 1;
-        auto* made = static_cast<OwnText*>(std::malloc(sizeof(OwnText) + size));
-        if (!made) return nullptr;
-        made->previous = neighbour ? of(neighbour) : made;
-        made->next = neighbour ? made->previous->next : made;
-        made->previous->next = made->next->previous = made;
-        return static_cast<char*>(std::memcpy(made->text(), text, size));
-    }
-    void drop() {
-        next->previous = previous;
-        previous->next = next;
-        std::free(this);
-    }
-};
-
 char VeldAggregate::put_text(unsigned i, const char* text) {
     if (!reach(i)) return 0;
-    char **texts = static_cast<char**>(m_data), **end = texts + m_count, *old = texts[i];
-    if (design_section()) {
-        veld_update_prim(this, texts + i, text);
-    } else if (!text || !old || std::strcmp(text, old) != 0) {
-        auto is_there = [](const char* other) { return other != nullptr; };
-        char** neighbour = std::find_if(texts + i, end, is_there);
-        if (neighbour == end) neighbour = std::find_if(texts, end, is_there);
-        char* made = text ? OwnText::make(text, neighbour == end ? nullptr : *neighbour) : nullptr;
-        if (text && !made) {
-            veld_report_no_memory();
-            return 0;
-        }
-        texts[i] = made;
-        drop_text(old);
-    }
+    char*& slot = static_cast<char**>(m_data)[i];
+    if (text && slot && std::strcmp(text, slot) == 0) return 1;
+    char* copy = nullptr;
+    veld_update_prim(this, &copy, text);
+    if (text && !copy) return 0;
+    if (slot) drop_texts(i, i + 1);
+    slot = copy;
     return 1;
 }
 
-void VeldAggregate::drop_text(char* text) noexcept {
+void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
+    if (design_section()) return;
     char** texts = static_cast<char**>(m_data);
-    if (!text || design_section()) return;
-    // Such an algorithm may also have left it in two places.
-    if (m_flags & flag_walked && std::count(texts, texts + m_count, text)) return;
-    OwnText::of(text)->drop();
-}
-
-void VeldAggregate::drop_texts(unsigned kept) noexcept {
-    char **texts = static_cast<char**>(m_data), **end = texts + m_count;
-    char** any = std::find_if(texts, end, [](const char* text) { return text != nullptr; });
-    if (any == end || design_section()) return;
-    std::vector<char*> staying(texts, texts + kept);
-    std::sort(staying.begin(), staying.end());
-    OwnText* last = OwnText::of(*any);
-    for (OwnText *text = last->next, *next; text; text = next) {
-        next = text == last ? nullptr : text->next;
-        if (!std::binary_search(staying.begin(), staying.end(), text->text())) text->drop();
-    }
+    std::unordered_set<char*> gone(texts + first, texts + end);
+    // An algorithm such as std::remove_if may have left one in two places, and another in none.
+    for (unsigned i = 0; m_flags & flag_walked && i < m_count; ++i)
+        if (i < first || i >= end) gone.erase(texts[i]);
+    for (char* text : gone) std::free(text);
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }

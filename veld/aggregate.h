@@ -67,9 +67,7 @@ protected:
     // Room for one more element at the position (at most the count), later ones moved up.
     bool open_gap(unsigned index, unsigned element_size) noexcept;
     void close_gap(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
-    // Gives back the text of an element that went, or all but the first ones; those in a design stay with it.
-    void drop_text(char* text) noexcept;
-    void drop_texts(unsigned kept) noexcept;
+    void drop_texts(unsigned first, unsigned end) noexcept;  // of elements that go; those in a design stay with it
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
 
@@ -124,7 +122,6 @@ protected:
 private:
     struct Index;
     struct Thinned;
-    struct OwnText;
     Index** index(bool is_set) noexcept;  // where it is, if there can be one
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
@@ -140,7 +137,6 @@ private:
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
     std::vector<VeldChange>& noted_changes() noexcept;
-    std::vector<VeldChange>*& own_changes() noexcept { return static_cast<std::vector<VeldChange>**>(m_data)[-1]; }
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;        // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;  // in registers
     bool is_set();

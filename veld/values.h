@@ -35,9 +35,8 @@ public:
     void removeValue(Value value) {
         unsigned i = find(value);
         if (i == veld_not_found) return;
-        T element = values()[i];
+        if constexpr (std::is_pointer_v<T>) Base::drop_texts(i, i + 1);
         Base::close_gap(i, sizeof(T), &value);
-        if constexpr (std::is_pointer_v<T>) Base::drop_text(element);
     }
 
     // Past the end there is 0, or null.
