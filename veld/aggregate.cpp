@@ -36,12 +36,16 @@ struct VeldAggregate::Index {
     }
 };
 
+// Stands in a gap: it reads as an object, but as none that somebody looks for.
+static VeldUnion gap;
+
 static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
 
 // Beside the elements of an aggregate with gaps. How many there are up to a place follows from a few sums (a Fenwick
-// tree).
+// tree), in which those still to be added are there already.
 struct VeldAggregate::Thinned {
-    unsigned end;             // places in use, with the gaps, which hold null
+    unsigned capacity;
+    unsigned end;             // places in use, with the gaps
     unsigned looks;           // at single elements since the last was taken out
     unsigned looked_through;  // for elements that read as null: there were none before this place
     Index* index;             // unless the aggregate has one itself
@@ -56,22 +60,15 @@ struct VeldAggregate::Thinned {
         for (; place; place -= lowest_bit(place)) sum += sums()[place];
         return sum;
     }
-    bool is_gap(unsigned place) { return count_before(place + 1) == count_before(place); }
     unsigned place_of(unsigned i) {
         unsigned place = 0;
         for (unsigned step = 1u << 31; step; step /= 2)
-            if (step <= end - place && sums()[place + step] <= i) i -= sums()[place += step];
+            if (step <= capacity - place && sums()[place + step] <= i) i -= sums()[place += step];
         return place;
     }
     void take_out(unsigned place) {
-        for (++place; place <= end; place += lowest_bit(place)) --sums()[place];
+        for (++place; place <= capacity; place += lowest_bit(place)) --sums()[place];
         looks = 0;
-    }
-    void add() {
-        unsigned sum = 1;
-        ++end;
-        for (unsigned step = 1; step < lowest_bit(end); step *= 2) sum += sums()[end - step];
-        sums()[end] = sum;
     }
 };
 
@@ -336,8 +333,7 @@ void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, rec
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
     if (index > m_count) index = m_count;
     if (is_thinned() && index == m_count && thinned().end < m_capacity) {
-        static_cast<void**>(m_data)[thinned().end] = value;
-        thinned().add();
+        static_cast<void**>(m_data)[thinned().end++] = value;
         ++m_count;
     } else if (open_gap(index, sizeof(void*))) {
         static_cast<void**>(m_data)[index] = value;
@@ -369,103 +365,72 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
     if (place_of(value, type) == veld_not_found) _add(value, type);
 }
 
-static std::uint64_t hash_of(const void* address) { return reinterpret_cast<std::uintptr_t>(address) >> 3; }
+static const void* pointer_at(const void* element) { return *static_cast<void* const*>(element); }
+static std::uint64_t hash_of(const void* address) {
+    return address == &gap ? 0 : reinterpret_cast<std::uintptr_t>(address) >> 3;
+}
 
-static const void* pointer_at(const void* slot) { return *static_cast<void* const*>(slot); }
+// The object that a select holds, however deep; the select itself when it holds none.
+static const void* held_by(const void* value) {
+    auto* object = static_cast<VeldObject*>(const_cast<void*>(value));
+    while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
+        auto* select = static_cast<VeldUnion*>(object);
+        auto& members = select->classType()->variables();
+        if (select->member() >= members.size()) break;
+        // Most hold an entity object, which objectAt would look at more closely.
+        VeldType* member = members[select->member()].type->operator->();
+        auto* held = *select->VeldUnion::slotAddress(nullptr, 0).as<void*>();
+        if (member->kind() == VeldKind::object && veld_is_object(held)) return member->address()(held);
+        VeldObject* other = select->objectAt(0);
+        if (!other) break;
+        object = other;
+    }
+    return object;
+}
 
 namespace {
 
 struct SamePointer {
     static constexpr unsigned element_size = sizeof(void*), hashes = 1;
-    const void* value;
+    const void* value;  // its address, as of an element
 
-    std::uint64_t hash(unsigned) const { return hash_of(value); }
-    std::uint64_t hash(const void* element, unsigned) const { return hash_of(pointer_at(element)); }
-    bool is_at(const void* element) const { return pointer_at(element) == value; }
+    static std::uint64_t hash(const void* element, unsigned) { return hash_of(pointer_at(element)); }
+    bool is_at(const void* element) const { return pointer_at(element) == pointer_at(value); }
 };
 
 // Two selects are the same when they hold the same object. One that has been given another since the index heard of it
-// is still found by itself. Most hold their objects as the same member: then the pointers tell.
-class SameHeld {
-public:
+// is still found by itself.
+struct SameHeld {
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
+    const void* value;
+    const void* held = held_by(pointer_at(value));
 
-    SameHeld(VeldUnion* value, VeldType* type) : m_value(value) {
-        if (!veld_is_object(value) || value->member() >= type->variables().size()) return;
-        VeldType* held = type->variables()[value->member()].type->operator->();
-        auto* slot = value->slotAddress(nullptr, 0).as<char>();
-        if (held->kind() != VeldKind::object || !veld_is_object(pointer_at(slot))) return;
-        m_member = value->member();
-        m_offset = slot - reinterpret_cast<char*>(value);
-        m_pointer = pointer_at(slot);
-        m_address = held->address();
-    }
-    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : held()); }
-    std::uint64_t hash(const void* element, unsigned which) const {
-        const void* select = pointer_at(element);
-        return hash_of(which ? select : held_by(select));
+    static std::uint64_t hash(const void* element, unsigned which) {
+        return hash_of(which ? pointer_at(element) : held_by(pointer_at(element)));
     }
     bool is_at(const void* element) const {
-        const void* select = pointer_at(element);
-        if (select == m_value) return true;
-        if (!veld_is_object(select)) return false;
-        const void* pointer = pointer_in(select);
-        return pointer ? pointer == m_pointer : held_by(select) == held();
+        return pointer_at(element) == pointer_at(value) || held_by(pointer_at(element)) == held;
     }
-
-private:
-    // To the object, when the select holds one as the same member as the value does.
-    const void* pointer_in(const void* select) const {
-        if (static_cast<const VeldUnion*>(select)->member() != m_member) return nullptr;
-        const void* pointer = pointer_at(static_cast<const char*>(select) + m_offset);
-        return veld_is_object(pointer) ? pointer : nullptr;
-    }
-    const void* held() const { return m_pointer ? m_address(const_cast<void*>(m_pointer)) : held_by(m_value); }
-    // However deep; the select itself when it holds no object.
-    const void* held_by(const void* select) const {
-        if (!veld_is_object(select)) return select;
-        if (const void* pointer = pointer_in(select)) return m_address(const_cast<void*>(pointer));
-        auto* object = static_cast<VeldObject*>(const_cast<void*>(select));
-        while (object->classType()->kind() == VeldKind::select) {
-            VeldObject* held = object->objectAt(0);
-            if (!held) break;
-            object = held;
-        }
-        return object;
-    }
-
-    const void* m_value;
-    unsigned m_member = VeldUnion::no_member - 1;  // none has it
-    std::ptrdiff_t m_offset = 0;
-    const void* m_pointer = nullptr;
-    VeldAddress m_address = nullptr;
 };
 
 }  // namespace
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);
-    void** elements = static_cast<void**>(m_data);
-    unsigned end = places();
-    auto find = [&](unsigned from, auto fits) {
-        while (from < end && !fits(from)) ++from;
-        return from < end ? from : veld_not_found;
-    };
     if (value) {
         bool is_set = this->is_set();
-        if (is_set && type->kind() == VeldKind::select)
-            return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()),
-                            index(true));
-        return place_by(SamePointer{value}, index(is_set));
+        if (is_set && type->kind() == VeldKind::select) return place_of(SameHeld{&value}, index(true));
+        return place_of(SamePointer{&value}, index(is_set));
     }
     // What reads as null is found as null, so that all that a list shows can be taken out.
-    auto reads_null = [&](unsigned i) {
-        return !veld_is_object(elements[i]) && !(is_thinned() && thinned().is_gap(i));
+    auto first_null = [elements = static_cast<void**>(m_data), end = places()](unsigned from) {
+        while (from < end && veld_is_object(elements[from])) ++from;
+        return from < end ? from : veld_not_found;
     };
-    if (!is_thinned()) return find(0, reads_null);
-    unsigned place = find(thinned().looked_through, reads_null);
-    if (place == veld_not_found) place = find(0, reads_null);  // some may have been deleted since
-    thinned().looked_through = std::min(place, end);
+    if (!is_thinned()) return first_null(0);
+    unsigned place = first_null(thinned().looked_through);
+    if (place == veld_not_found) place = first_null(0);  // some may have been deleted since
+    thinned().looked_through = std::min(place, thinned().end);
     return place;
 }
 
@@ -478,9 +443,7 @@ void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
     if (!is_thinned() && !thin()) return close_gap(place, sizeof(void*), &value);
-    void** slot = static_cast<void**>(m_data) + place;
-    if (is_noted()) VeldNotes::of(this).forget(this, slot);
-    *slot = nullptr;
+    static_cast<void**>(m_data)[place] = &gap;
     note_change(thinned().count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
     thinned().take_out(place);
     --m_count;
@@ -516,13 +479,13 @@ VeldSet::~VeldSet() {
 
 unsigned VeldAggregate::places() const noexcept { return is_thinned() ? thinned().end : m_count; }
 
-template <class Value> unsigned VeldAggregate::place_by(const Value& value, Index** own) {
+template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Index** own) {
     constexpr unsigned worth_an_index = 32;
     unsigned end = places();
-    auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * value.element_size; };
+    auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * sought.element_size; };
     auto look_through = [&] {
         for (unsigned i = 0; i < end; ++i)
-            if (value.is_at(at(i))) return i;
+            if (sought.is_at(at(i))) return i;
         return veld_not_found;
     };
     if (!own || end <= worth_an_index) return look_through();
@@ -531,9 +494,9 @@ template <class Value> unsigned VeldAggregate::place_by(const Value& value, Inde
         --index->patience;
         return look_through();
     }
-    if (!index || index->room() < index->entries + value.hashes * (end - index->covered + 1)) {
+    if (!index || index->room() < index->entries + sought.hashes * (end - index->covered + 1)) {
         unsigned mask = index ? index->mask : 127;
-        while (mask / 2 / value.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
+        while (mask / 2 / sought.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
         if (!index || mask != index->mask) {
             bool first = !index;
             void* place = extend(index, index ? Index::size(index->mask) : 0, Index::size(mask));
@@ -550,33 +513,22 @@ template <class Value> unsigned VeldAggregate::place_by(const Value& value, Inde
     }
     if (index->stale) index->clear();
     auto enter = [&](unsigned i) {
-        for (unsigned which = 0; which < value.hashes; ++which) index->enter(i, value.hash(at(i), which));
+        for (unsigned which = 0; which < sought.hashes; ++which)
+            if (std::uint64_t hash = sought.hash(at(i), which)) index->enter(i, hash);
     };
     if (unsigned changed = index->changed; changed && changed <= index->covered) enter(changed - 1);
     index->changed = 0;
     for (unsigned& i = index->covered; i < end; ++i) enter(i);
-    for (unsigned which = 0; which < value.hashes; ++which)
-        for (unsigned place = index->place(value.hash(which));; ++place) {
+    for (unsigned which = 0; which < sought.hashes; ++which)
+        for (unsigned place = index->place(sought.hash(sought.value, which));; ++place) {
             unsigned found = index->places[place & index->mask];
             if (!found) break;
-            if (value.is_at(at(found - 1))) return found - 1;
+            if (sought.is_at(at(found - 1))) return found - 1;
         }
     return veld_not_found;
 }
 
-unsigned VeldAggregate::search(const void* element, const Comparison& comparison) {
-    struct Value {
-        const void* element;
-        const Comparison& comparison;
-        unsigned element_size = comparison.element_size;
-        unsigned hashes = 1;
-
-        std::uint64_t hash(unsigned) const { return comparison.hash(element); }
-        std::uint64_t hash(const void* other, unsigned) const { return comparison.hash(other); }
-        bool is_at(const void* other) const { return comparison.same(other, element); }
-    };
-    return place_by(Value{element, comparison}, index(true));
-}
+unsigned VeldAggregate::search(const Sought& sought) { return place_of(sought, index(true)); }
 
 void** VeldAggregate::slot(unsigned i) noexcept {
     constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together
@@ -596,11 +548,12 @@ void* VeldAggregate::other_element(unsigned i) {
 bool VeldAggregate::thin() noexcept {
     // Below this size moving the others up is no more work, and neither is it for a few.
     constexpr unsigned worth_it = 16384, few = 8;
-    if (m_count < worth_it || m_changes % few != few - 1 || !reserve(m_count + 1, sizeof(void*))) return false;
+    if (m_count < worth_it || is_noted() || m_changes % few != few - 1 || !reserve(m_count + 1, sizeof(void*)))
+        return false;
     void* place = extend(nullptr, 0, Thinned::size(m_capacity));
     if (!place) return false;
-    auto* thinned = new (place) Thinned{m_count, 0, 0, nullptr};
-    for (unsigned i = 1; i <= m_count; ++i) thinned->sums()[i] = lowest_bit(i);
+    auto* thinned = new (place) Thinned{m_capacity - 1, m_count, 0, 0, nullptr};
+    for (unsigned i = 1; i < m_capacity; ++i) thinned->sums()[i] = lowest_bit(i);
     static_cast<void**>(m_data)[--m_capacity] = thinned;
     m_flags |= flag_thinned;
     return true;
@@ -608,17 +561,8 @@ bool VeldAggregate::thin() noexcept {
 
 void VeldAggregate::move_together() noexcept {
     Thinned& thinned = this->thinned();
-    void** elements = static_cast<void**>(m_data);
-    unsigned count = 0;
-    for (unsigned i = 0; i < thinned.end; ++i) {
-        if (!elements[i] && thinned.is_gap(i)) continue;
-        if (is_noted() && count != i) {
-            auto* place = reinterpret_cast<char*>(elements + i);
-            VeldNotes::of(this).shift(this, place, place + sizeof(void*), reinterpret_cast<char*>(elements + count));
-        }
-        elements[count++] = elements[i];
-    }
-    std::fill(elements + count, elements + thinned.end, nullptr);
+    void **elements = static_cast<void**>(m_data), **end = elements + thinned.end;
+    std::fill(std::remove(elements, end, &gap), end, nullptr);
     if (thinned.index) release(thinned.index);
     release(&thinned);
     ++m_capacity;

@@ -103,15 +103,18 @@ protected:
         return state() ^ is_thinned();
     }
 
-    // Both get addresses of elements; what is the same must have the same hash.
-    struct Comparison {
+    // A value that is looked for in a set, by addresses of elements. What is the same must have the same hash, and 0
+    // stands for what nobody looks for.
+    struct Sought {
+        const void* value;
         unsigned element_size;
-        std::uint64_t (*hash)(const void* element);
+        std::uint64_t (*hash)(const void* element, unsigned);
         bool (*same)(const void* a, const void* b);
+        static constexpr unsigned hashes = 1;
+
+        bool is_at(const void* element) const { return same(element, value); }
     };
-    // Of a set: position of the element that is the same as the one at the address. Large sets have an index, so that
-    // adding to them need not look through them all.
-    unsigned search(const void* element, const Comparison& comparison);
+    unsigned search(const Sought& sought);
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
     const char* kept_text(unsigned i) { return is_noted() ? noted_text(i) : nullptr; }
 
@@ -132,7 +135,8 @@ private:
     unsigned places() const noexcept;
     // Of the value itself or, in a set of selects, one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
-    template <class Value> unsigned place_by(const Value& value, Index** own);
+    // Large sets have an index, so that adding to them need not look through them all.
+    template <class Value> unsigned place_of(const Value& sought, Index** own);
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;

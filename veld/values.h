@@ -24,9 +24,9 @@ public:
     unsigned find(Value value) {
         if constexpr (is_set)
             if (!Base::is_noted())
-                return Base::search(&value, {sizeof(T), hash, [](const void* a, const void* b) {
-                                                 return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
-                                             }});
+                return Base::search({&value, sizeof(T), hash, [](const void* a, const void* b) {
+                                         return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
+                                     }});
         for (unsigned i = 0; i < Base::m_count; ++i)
             if (equal(values()[i], value) && !Base::kept_text(i)) return i;
         return veld_not_found;
@@ -90,12 +90,13 @@ private:
         else
             return a == b;
     }
-    static std::uint64_t hash(const void* element) {
+    static std::uint64_t hash(const void* element, unsigned) {
+        constexpr std::uint64_t not_0 = std::uint64_t{1} << 63;
         T value = *static_cast<const T*>(element);
         if constexpr (std::is_pointer_v<T>)
-            return value ? std::hash<std::string_view>()(value) : 0;
+            return not_0 | (value ? std::hash<std::string_view>()(value) : 0);
         else
-            return std::hash<T>()(value);
+            return not_0 | std::hash<T>()(value);
     }
 };
 
