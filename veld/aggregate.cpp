@@ -370,47 +370,65 @@ static std::uint64_t hash_of(const void* address) {
     return address == &gap ? 0 : reinterpret_cast<std::uintptr_t>(address) >> 3;
 }
 
-// The object that a select holds, however deep; the select itself when it holds none.
-static const void* held_by(const void* value) {
-    auto* object = static_cast<VeldObject*>(const_cast<void*>(value));
-    while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
-        auto* select = static_cast<VeldUnion*>(object);
-        auto& members = select->classType()->variables();
-        if (select->member() >= members.size()) break;
-        // Most hold an entity object, which objectAt would look at more closely.
-        VeldType* member = members[select->member()].type->operator->();
-        auto* held = *select->VeldUnion::slotAddress(nullptr, 0).as<void*>();
-        if (member->kind() == VeldKind::object && veld_is_object(held)) return member->address()(held);
-        VeldObject* other = select->objectAt(0);
-        if (!other) break;
-        object = other;
-    }
-    return object;
-}
-
 namespace {
 
 struct SamePointer {
     static constexpr unsigned element_size = sizeof(void*), hashes = 1;
-    const void* value;  // its address, as of an element
+    const void* value;
 
+    std::uint64_t hash(unsigned) const { return hash_of(value); }
     static std::uint64_t hash(const void* element, unsigned) { return hash_of(pointer_at(element)); }
-    bool is_at(const void* element) const { return pointer_at(element) == pointer_at(value); }
+    bool is_at(const void* element) const { return pointer_at(element) == value; }
 };
 
 // Two selects are the same when they hold the same object. One that has been given another since the index heard of it
 // is still found by itself.
-struct SameHeld {
+class SameHeld {
+public:
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
-    const void* value;
-    const void* held = held_by(pointer_at(value));
 
-    static std::uint64_t hash(const void* element, unsigned which) {
+    SameHeld(const void* value, VeldType* type) : m_value(value) {
+        if (veld_is_object(value)) m_member = static_cast<const VeldUnion*>(value)->member();
+        VeldType* held = m_member < type->variables().size() ? type->variables()[m_member].type->operator->() : nullptr;
+        if (held && held->kind() == VeldKind::object) m_address = held->address();
+        m_pointer = pointer_in(value);
+        m_held = held_by(value);
+    }
+    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : m_held); }
+    std::uint64_t hash(const void* element, unsigned which) const {
         return hash_of(which ? pointer_at(element) : held_by(pointer_at(element)));
     }
     bool is_at(const void* element) const {
-        return pointer_at(element) == pointer_at(value) || held_by(pointer_at(element)) == held;
+        const void* select = pointer_at(element);
+        if (select == m_value) return true;
+        const void* pointer = pointer_in(select);
+        return pointer ? pointer == m_pointer : held_by(select) == m_held;
     }
+
+private:
+    // To the entity object that a select holds as the same member as the value does. Most do.
+    void* pointer_in(const void* value) const {
+        auto* select = static_cast<const VeldUnion*>(value);
+        if (!m_address || !veld_is_object(select) || select->member() != m_member) return nullptr;
+        return veld_is_object(select->pointer()) ? select->pointer() : nullptr;
+    }
+    // The object in a select, however deep; the select itself when there is none.
+    const void* held_by(const void* value) const {
+        if (void* pointer = pointer_in(value)) return m_address(pointer);
+        auto* object = static_cast<VeldObject*>(const_cast<void*>(value));
+        while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
+            VeldObject* held = object->objectAt(0);
+            if (!held) break;
+            object = held;
+        }
+        return object;
+    }
+
+    const void* m_value;
+    unsigned m_member = VeldUnion::no_member;
+    VeldAddress m_address = nullptr;
+    const void* m_pointer;
+    const void* m_held;
 };
 
 }  // namespace
@@ -419,8 +437,9 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);
     if (value) {
         bool is_set = this->is_set();
-        if (is_set && type->kind() == VeldKind::select) return place_of(SameHeld{&value}, index(true));
-        return place_of(SamePointer{&value}, index(is_set));
+        if (is_set && type->kind() == VeldKind::select)
+            return place_of(SameHeld(value, type.operator->()), index(true));
+        return place_of(SamePointer{value}, index(is_set));
     }
     // What reads as null is found as null, so that all that a list shows can be taken out.
     auto first_null = [elements = static_cast<void**>(m_data), end = places()](unsigned from) {
@@ -520,7 +539,7 @@ template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Ind
     index->changed = 0;
     for (unsigned& i = index->covered; i < end; ++i) enter(i);
     for (unsigned which = 0; which < sought.hashes; ++which)
-        for (unsigned place = index->place(sought.hash(sought.value, which));; ++place) {
+        for (unsigned place = index->place(sought.hash(which));; ++place) {
             unsigned found = index->places[place & index->mask];
             if (!found) break;
             if (sought.is_at(at(found - 1))) return found - 1;

@@ -108,10 +108,12 @@ protected:
     struct Sought {
         const void* value;
         unsigned element_size;
-        std::uint64_t (*hash)(const void* element, unsigned);
+        std::uint64_t (*hash_at)(const void* element);
         bool (*same)(const void* a, const void* b);
         static constexpr unsigned hashes = 1;
 
+        std::uint64_t hash(unsigned) const { return hash_at(value); }
+        std::uint64_t hash(const void* element, unsigned) const { return hash_at(element); }
         bool is_at(const void* element) const { return same(element, value); }
     };
     unsigned search(const Sought& sought);

@@ -90,7 +90,7 @@ private:
         else
             return a == b;
     }
-    static std::uint64_t hash(const void* element, unsigned) {
+    static std::uint64_t hash(const void* element) {
         constexpr std::uint64_t not_0 = std::uint64_t{1} << 63;
         T value = *static_cast<const T*>(element);
         if constexpr (std::is_pointer_v<T>)
