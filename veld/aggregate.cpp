@@ -8,22 +8,20 @@
 
 // Positions of the elements by their values, in open addressing. Of equal ones the first is found first.
 struct VeldAggregate::Index {
-    unsigned covered;   // elements entered so far
+    unsigned covered;   // elements entered so far; none after some have moved
     unsigned entries;   // places in use; an element that changed has more than one
     unsigned changed;   // position + 1 of an element that is to be entered again, or 0
     unsigned patience;  // searches still worth doing without it after elements have moved
-    bool stale;
     unsigned mask;
     unsigned places[1];  // position + 1, or 0
 
     static std::size_t size(unsigned mask) { return sizeof(Index) + std::size_t{mask} * sizeof(unsigned); }
     void moved() {
-        if (!stale) patience = 32;
-        stale = true;
+        if (covered) patience = 32;
+        covered = 0;
     }
     void clear() {
-        covered = entries = changed = 0;
-        stale = false;
+        entries = changed = 0;
         std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
     }
     unsigned room() const { return mask - mask / 4; }
@@ -509,28 +507,22 @@ template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Ind
     };
     if (!own || end <= worth_an_index) return look_through();
     Index*& index = *own;
-    if (index && index->stale && index->patience) {
+    if (index && !index->covered && index->patience) {
         --index->patience;
         return look_through();
     }
     if (!index || index->room() < index->entries + sought.hashes * (end - index->covered + 1)) {
-        unsigned mask = index ? index->mask : 127;
+        unsigned mask = 127;
         while (mask / 2 / sought.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
-        if (!index || mask != index->mask) {
-            bool first = !index;
+        if (!index || mask > index->mask) {
             void* place = extend(index, index ? Index::size(index->mask) : 0, Index::size(mask));
             if (!place) return look_through();
             index = static_cast<Index*>(place);
             index->mask = mask;
-            if (first) {
-                index->stale = false;
-                index->moved();
-                return look_through();
-            }
         }
-        index->stale = true;
+        index->covered = 0;
     }
-    if (index->stale) index->clear();
+    if (!index->covered) index->clear();
     auto enter = [&](unsigned i) {
         for (unsigned which = 0; which < sought.hashes; ++which)
             if (std::uint64_t hash = sought.hash(at(i), which)) index->enter(i, hash);
