@@ -376,7 +376,7 @@ struct SamePointer {
 
     std::uint64_t hash(unsigned) const { return hash_of(value); }
     static std::uint64_t hash(const void* element, unsigned) { return hash_of(pointer_at(element)); }
-    bool is_at(const void* element) const { return pointer_at(element) == value; }
+    bool is_at(const void* element, unsigned) const { return pointer_at(element) == value; }
 };
 
 // Two selects are the same when they hold the same object. One that has been given another since the index heard of it
@@ -389,32 +389,26 @@ public:
         if (veld_is_object(value)) m_member = static_cast<const VeldUnion*>(value)->member();
         VeldType* held = m_member < type->variables().size() ? type->variables()[m_member].type->operator->() : nullptr;
         if (held && held->kind() == VeldKind::object) m_address = held->address();
-        m_pointer = pointer_in(value);
         m_held = held_by(value);
     }
     std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : m_held); }
     std::uint64_t hash(const void* element, unsigned which) const {
         return hash_of(which ? pointer_at(element) : held_by(pointer_at(element)));
     }
-    bool is_at(const void* element) const {
-        const void* select = pointer_at(element);
-        if (select == m_value) return true;
-        const void* pointer = pointer_in(select);
-        return pointer ? pointer == m_pointer : held_by(select) == m_held;
+    bool is_at(const void* element, unsigned which) const {
+        return which ? pointer_at(element) == m_value : held_by(pointer_at(element)) == m_held;
     }
 
 private:
-    // To the entity object that a select holds as the same member as the value does. Most do.
-    void* pointer_in(const void* value) const {
-        auto* select = static_cast<const VeldUnion*>(value);
-        if (!m_address || !veld_is_object(select) || select->member() != m_member) return nullptr;
-        return veld_is_object(select->pointer()) ? select->pointer() : nullptr;
-    }
     // The object in a select, however deep; the select itself when there is none.
     const void* held_by(const void* value) const {
-        if (void* pointer = pointer_in(value)) return m_address(pointer);
-        auto* object = static_cast<VeldObject*>(const_cast<void*>(value));
-        while (veld_is_object(object) && object->classType()->kind() == VeldKind::select) {
+        if (!veld_is_object(value)) return value;
+        auto* select = static_cast<VeldUnion*>(const_cast<void*>(value));
+        // Most hold an entity object, and as the same member.
+        if (m_address && select->member() == m_member && veld_is_object(select->pointer()))
+            return m_address(select->pointer());
+        VeldObject* object = select;
+        while (object->classType()->kind() == VeldKind::select) {
             VeldObject* held = object->objectAt(0);
             if (!held) break;
             object = held;
@@ -423,10 +417,9 @@ private:
     }
 
     const void* m_value;
-    unsigned m_member = VeldUnion::no_member;
-    VeldAddress m_address = nullptr;
-    const void* m_pointer;
     const void* m_held;
+    unsigned m_member = VeldUnion::no_member;
+    VeldAddress m_address = nullptr;  // of an object that is held as this member
 };
 
 }  // namespace
@@ -502,7 +495,7 @@ template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Ind
     auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * sought.element_size; };
     auto look_through = [&] {
         for (unsigned i = 0; i < end; ++i)
-            if (sought.is_at(at(i))) return i;
+            if (sought.is_at(at(i), 0)) return i;
         return veld_not_found;
     };
     if (!own || end <= worth_an_index) return look_through();
@@ -534,7 +527,7 @@ template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Ind
         for (unsigned place = index->place(sought.hash(which));; ++place) {
             unsigned found = index->places[place & index->mask];
             if (!found) break;
-            if (sought.is_at(at(found - 1))) return found - 1;
+            if (sought.is_at(at(found - 1), which)) return found - 1;
         }
     return veld_not_found;
 }

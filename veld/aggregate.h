@@ -114,7 +114,7 @@ protected:
 
         std::uint64_t hash(unsigned) const { return hash_at(value); }
         std::uint64_t hash(const void* element, unsigned) const { return hash_at(element); }
-        bool is_at(const void* element) const { return same(element, value); }
+        bool is_at(const void* element, unsigned) const { return same(element, value); }
     };
     unsigned search(const Sought& sought);
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
