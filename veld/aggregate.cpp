@@ -34,8 +34,8 @@ struct VeldAggregate::Index {
     }
 };
 
-// Stands in a gap: it reads as an object, but as none that somebody looks for.
-static VeldUnion gap;
+// Its address stands in a gap and reads as that of a deleted object.
+static void* gap = nullptr;
 
 static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
 
@@ -187,21 +187,21 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
     auto missed = static_cast<std::uint16_t>(m_changes - (state >> 48));
-    static const std::vector<VeldChange> none;
-    const std::vector<VeldChange>& noted = missed ? noted_changes() : none;
+    if (!missed) return walk;
+    const std::vector<VeldChange>& noted = noted_changes();
     auto first = noted.end();
     while (missed && first != noted.begin())
         if ((--first)->aggregate == this) --missed;
     for (auto change = first; change != noted.end(); ++change) {
         if (change->aggregate != this) continue;
         if (change->taken_out && change->place == walk.at) is_at_element = false;
+        std::size_t behind = std::size_t{change->place} + change->taken_out;
         for (std::size_t* place : {&walk.at, &walk.end})
             if (*place >= change->place)
-                *place = change->taken_out ? *place - std::min<std::size_t>(change->taken_out, *place - change->place)
-                                           : *place + 1;
+                *place = change->taken_out ? std::max(*place, behind) - change->taken_out : *place + 1;
     }
     walk.end = std::min<std::size_t>(walk.end, m_count);
-    if (is_at_element && first != noted.end() && walk.at < walk.end) {
+    if (is_at_element && walk.at < walk.end) {
         // Who takes out the value that an iterator is at means that element, though the first of its like goes.
         auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const VeldChange& change) {
             return change.aggregate == this && change.value == value;
@@ -213,11 +213,10 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
 }
 
 std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
+    if (classType()->kind() == VeldKind::objects) return reinterpret_cast<std::uintptr_t>(other_element(i));
     std::uint64_t value = 0;
-    void* address = slotAddress(nullptr, i).address();
-    std::memcpy(&value, address, recordSize());
-    bool is_reference = classType()->kind() == VeldKind::objects;
-    return is_reference && !veld_is_object(*static_cast<void**>(address)) ? 0 : value;
+    std::memcpy(&value, slotAddress(nullptr, i).address(), recordSize());
+    return value;
 }
 
 bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
@@ -434,7 +433,7 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     }
     // What reads as null is found as null, so that all that a list shows can be taken out.
     auto first_null = [elements = static_cast<void**>(m_data), end = places()](unsigned from) {
-        while (from < end && veld_is_object(elements[from])) ++from;
+        while (from < end && (veld_is_object(elements[from]) || elements[from] == &gap)) ++from;
         return from < end ? from : veld_not_found;
     };
     if (!is_thinned()) return first_null(0);
