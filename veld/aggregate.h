@@ -244,12 +244,6 @@ private:
     mutable unsigned m_end = 0;  // 0 behind all elements, where an iterator need not follow to be compared
 };
 
-class VELD_API VeldList : public VeldAggregate {
-public:
-    using VeldAggregate::VeldAggregate;
-    VELD_TYPE(VeldList)
-};
-
 class VELD_API VeldSet : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
@@ -261,61 +255,25 @@ private:
     Index* m_index = nullptr;
 };
 
-class VELD_API VeldBag : public VeldAggregate {
-public:
-    using VeldAggregate::VeldAggregate;
-    VELD_TYPE(VeldBag)
-};
+#define VELD_AGGREGATE_KIND_(Class, Base)                              \
+    class VELD_API Class : public Base {                               \
+    public:                                                            \
+        using Base::Base;                                              \
+        VeldTypePtr& classType() override { return veldtype_##Class; } \
+        VELD_TYPE(Class)                                               \
+    };
 
-class VELD_API VeldArray : public VeldAggregate {
-public:
-    using VeldAggregate::VeldAggregate;
-    VELD_TYPE(VeldArray)
-};
-
-// Elements that are pointers, and elements that are enumeration values.
-
-class VELD_API VeldPtrList : public VeldList {
-public:
-    using VeldList::VeldList;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrList; }
-    VELD_TYPE(VeldPtrList)
-};
-
-class VELD_API VeldPtrSet : public VeldSet {
-public:
-    using VeldSet::VeldSet;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrSet; }
-    VELD_TYPE(VeldPtrSet)
-};
-
-class VELD_API VeldPtrBag : public VeldBag {
-public:
-    using VeldBag::VeldBag;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrBag; }
-    VELD_TYPE(VeldPtrBag)
-};
-
-class VELD_API VeldPtrArray : public VeldArray {
-public:
-    using VeldArray::VeldArray;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrArray; }
-    VELD_TYPE(VeldPtrArray)
-};
-
-class VELD_API VeldEnumList : public VeldList {
-public:
-    using VeldList::VeldList;
-    VeldTypePtr& classType() override { return veldtype_VeldEnumList; }
-    VELD_TYPE(VeldEnumList)
-};
-
-class VELD_API VeldEnumSet : public VeldSet {
-public:
-    using VeldSet::VeldSet;
-    VeldTypePtr& classType() override { return veldtype_VeldEnumSet; }
-    VELD_TYPE(VeldEnumSet)
-};
+VELD_AGGREGATE_KIND_(VeldList, VeldAggregate)
+VELD_AGGREGATE_KIND_(VeldBag, VeldAggregate)
+VELD_AGGREGATE_KIND_(VeldArray, VeldAggregate)
+// Elements that are pointers.
+VELD_AGGREGATE_KIND_(VeldPtrList, VeldList)
+VELD_AGGREGATE_KIND_(VeldPtrSet, VeldSet)
+VELD_AGGREGATE_KIND_(VeldPtrBag, VeldBag)
+VELD_AGGREGATE_KIND_(VeldPtrArray, VeldArray)
+// Elements that are enumeration values.
+VELD_AGGREGATE_KIND_(VeldEnumList, VeldList)
+VELD_AGGREGATE_KIND_(VeldEnumSet, VeldSet)
 
 // The typed members of an aggregate class over objects: Self is the class, X the element's class, Base one of the
 // VeldPtr classes. Which of add, addIfAbsent and insert there are depends on the kind; see the four classes below.
@@ -361,10 +319,10 @@ protected:
     }
 };
 
-template <class Self, class X> class VeldBagOf : public VeldObjectsOf<Self, X, VeldPtrBag> {
+template <class Self, class X, class Base = VeldPtrBag> class VeldBagOf : public VeldObjectsOf<Self, X, Base> {
 public:
     using veld_base = VeldBagOf;
-    using VeldObjectsOf<Self, X, VeldPtrBag>::VeldObjectsOf;
+    using VeldObjectsOf<Self, X, Base>::VeldObjectsOf;
     Self* add(X* value) {
         this->_add(this->shared(value), X::veld_type());
         return this->self();
@@ -375,18 +333,11 @@ public:
     }
 };
 
-template <class Self, class X> class VeldListOf : public VeldObjectsOf<Self, X, VeldPtrList> {
+// Takes what a bag takes, and more.
+template <class Self, class X> class VeldListOf : public VeldBagOf<Self, X, VeldPtrList> {
 public:
     using veld_base = VeldListOf;
-    using VeldObjectsOf<Self, X, VeldPtrList>::VeldObjectsOf;
-    Self* add(X* value) {
-        this->_add(this->shared(value), X::veld_type());
-        return this->self();
-    }
-    Self* addIfAbsent(X* value) {
-        this->_addIfAbsent(this->shared(value), X::veld_type());
-        return this->self();
-    }
+    using VeldBagOf<Self, X, VeldPtrList>::VeldBagOf;
     Self* insert(X* value, unsigned index) {
         this->_insert(this->shared(value), X::veld_type(), index);
         return this->self();

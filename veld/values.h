@@ -100,9 +100,9 @@ private:
     }
 };
 
-template <class Self, class T> class VeldValueBagOf : public VeldValuesOf<Self, T, VeldBag> {
+template <class Self, class T, class Base = VeldBag> class VeldValueBagOf : public VeldValuesOf<Self, T, Base> {
 public:
-    using Values = VeldValuesOf<Self, T, VeldBag>;
+    using Values = VeldValuesOf<Self, T, Base>;
     using Values::Values;
     Self* add(typename Values::Value value) {
         this->insert_value(value, this->m_count);
@@ -111,13 +111,11 @@ public:
     Self* addIfAbsent(typename Values::Value value) { return this->contains(value) ? this->self() : add(value); }
 };
 
-template <class Self, class T> class VeldValueListOf : public VeldValuesOf<Self, T, VeldList> {
+template <class Self, class T> class VeldValueListOf : public VeldValueBagOf<Self, T, VeldList> {
 public:
-    using Values = VeldValuesOf<Self, T, VeldList>;
-    using Values::Values;
-    Self* add(typename Values::Value value) { return insert(value, this->m_count); }
-    Self* addIfAbsent(typename Values::Value value) { return this->contains(value) ? this->self() : add(value); }
-    Self* insert(typename Values::Value value, unsigned index) {
+    using Bag = VeldValueBagOf<Self, T, VeldList>;
+    using Bag::Bag;
+    Self* insert(typename Bag::Value value, unsigned index) {
         this->insert_value(value, index);
         return this->self();
     }
