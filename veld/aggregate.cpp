@@ -64,7 +64,7 @@ struct VeldAggregate::Thinned {
             if (step <= capacity - place && sums()[place + step] <= i) i -= sums()[place += step];
         return place;
     }
-    void take_out(unsigned place) {
+    void remove(unsigned place) {
         for (++place; place <= capacity; place += lowest_bit(place)) --sums()[place];
         looks = 0;
     }
@@ -93,7 +93,7 @@ unsigned VeldAggregate::recordSize() {
 }
 
 VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
-    if (is_thinned()) return slot(index);
+    settle();
     return index < m_count ? static_cast<char*>(m_data) + std::size_t{index} * recordSize() : nullptr;
 }
 
@@ -219,7 +219,7 @@ std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
     return value;
 }
 
-bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
+bool VeldAggregate::make_room(unsigned index, unsigned element_size) noexcept {
     settle();
     if (m_count == ~0u) return false;  // there can't be more
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
@@ -231,12 +231,12 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
         if (is_noted()) VeldNotes::of(this).shift(this, place, place + size, place + element_size);
     }
     std::memset(place, 0, element_size);
-    if (++m_count != index + 1) note_change(index, 0, no_value);
+    if (++m_count != index + 1) note_change(index, 0);
     filled();
     return true;
 }
 
-void VeldAggregate::close_gap(unsigned index, unsigned element_size, const void* value) noexcept {
+void VeldAggregate::take_out(unsigned index, unsigned element_size, const void* value) noexcept {
     moved();
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     --m_count;
@@ -266,7 +266,7 @@ char VeldAggregate::size(unsigned count, int) {
         if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         forget_notes(count, m_count);
         moved();
-        note_change(count, m_count - count, no_value);
+        note_change(count, m_count - count);
         std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, 0,
                     std::size_t{m_count - count} * element_size);
     }
@@ -332,14 +332,14 @@ void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
     if (is_thinned() && index == m_count && thinned().end < m_capacity) {
         static_cast<void**>(m_data)[thinned().end++] = value;
         ++m_count;
-    } else if (open_gap(index, sizeof(void*))) {
+    } else if (make_room(index, sizeof(void*))) {
         static_cast<void**>(m_data)[index] = value;
     }
 }
 
 void VeldAggregate::_insert(int value, unsigned index) {
     if (index > m_count) index = m_count;
-    if (open_gap(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
+    if (make_room(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
 }
 
 char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
@@ -451,10 +451,10 @@ unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
-    if (!is_thinned() && !thin()) return close_gap(place, sizeof(void*), &value);
+    if (!is_thinned() && !thin()) return take_out(place, sizeof(void*), &value);
     static_cast<void**>(m_data)[place] = &gap;
     note_change(thinned().count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
-    thinned().take_out(place);
+    thinned().remove(place);
     --m_count;
     filled();
 }
@@ -474,7 +474,7 @@ unsigned VeldAggregate::_find(int value) {
 
 void VeldAggregate::_remove(int value) {
     unsigned i = _find(value);
-    if (i != veld_not_found) close_gap(i, sizeof(int), &value);
+    if (i != veld_not_found) take_out(i, sizeof(int), &value);
 }
 
 char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
@@ -533,16 +533,11 @@ template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Ind
 
 unsigned VeldAggregate::search(const Sought& sought) { return place_of(sought, index(true)); }
 
-void** VeldAggregate::slot(unsigned i) noexcept {
+void* VeldAggregate::other_element(unsigned i) {
     constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together
     if (i >= m_count) return nullptr;
     if (is_thinned() && ++thinned().looks > m_count / share) move_together();
-    return static_cast<void**>(m_data) + (is_thinned() ? thinned().place_of(i) : i);
-}
-
-void* VeldAggregate::other_element(unsigned i) {
-    void** slot = this->slot(i);
-    if (!slot) return nullptr;
+    void** slot = static_cast<void**>(m_data) + (is_thinned() ? thinned().place_of(i) : i);
     if (reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved && !_resolveExternal(slot, nullptr, i))
         return nullptr;
     return veld_is_object(*slot) ? *slot : nullptr;

@@ -65,8 +65,8 @@ protected:
     // Storage for the elements, which keeps what is there. False when there is no memory.
     bool reserve(unsigned capacity, unsigned element_size) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
-    bool open_gap(unsigned index, unsigned element_size) noexcept;
-    void close_gap(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
+    bool make_room(unsigned index, unsigned element_size) noexcept;
+    void take_out(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
     void drop_texts(unsigned first, unsigned end) noexcept;  // of elements that go; those in a design stay with it
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
@@ -131,7 +131,6 @@ private:
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
     void move_together() noexcept;
-    void** slot(unsigned i) noexcept;  // null past the end
 
     // Elements have places in storage, which are their positions unless there are gaps.
     unsigned places() const noexcept;
@@ -143,8 +142,8 @@ private:
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
     std::vector<VeldChange>& noted_changes() noexcept;
-    void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;        // 0: one was put in
-    [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;  // in registers
+    void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
+    [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;

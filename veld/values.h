@@ -36,7 +36,7 @@ public:
         unsigned i = find(value);
         if (i == veld_not_found) return;
         if constexpr (std::is_pointer_v<T>) Base::drop_texts(i, i + 1);
-        Base::close_gap(i, sizeof(T), &value);
+        Base::take_out(i, sizeof(T), &value);
     }
 
     // Past the end there is 0, or null.
@@ -69,7 +69,7 @@ protected:
             values()[Base::m_count++] = T{};
             Base::filled();
             write(index, value);
-        } else if (Base::open_gap(index, sizeof(T))) {
+        } else if (Base::make_room(index, sizeof(T))) {
             write(index, value);
         }
     }
