@@ -363,6 +363,7 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 }
 
 static const void* pointer_at(const void* element) { return *static_cast<void* const*>(element); }
+// 0 for gaps and null: nobody looks for them in an index, where many would stand in each other's way.
 static std::uint64_t hash_of(const void* address) {
     return address == &gap ? 0 : reinterpret_cast<std::uintptr_t>(address) >> 3;
 }
@@ -378,30 +379,26 @@ struct SamePointer {
     bool is_at(const void* element, unsigned) const { return pointer_at(element) == value; }
 };
 
-// Two selects are the same when they hold the same object. One that has been given another since the index heard of it
-// is still found by itself.
+// Two selects are the same when they hold the same object. The index has each by its object (0) and by itself (1), for
+// it may have been given another since.
 class SameHeld {
 public:
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
 
-    SameHeld(const void* value, VeldType* type) : m_value(value) {
+    SameHeld(const void* value, VeldType* type) {
         if (veld_is_object(value)) m_member = static_cast<const VeldUnion*>(value)->member();
         VeldType* held = m_member < type->variables().size() ? type->variables()[m_member].type->operator->() : nullptr;
         if (held && held->kind() == VeldKind::object) m_address = held->address();
-        m_held = held_by(value);
+        for (unsigned which : {0, 1}) m_keys[which] = key(value, which);
     }
-    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : m_held); }
-    std::uint64_t hash(const void* element, unsigned which) const {
-        return hash_of(which ? pointer_at(element) : held_by(pointer_at(element)));
-    }
-    bool is_at(const void* element, unsigned which) const {
-        return which ? pointer_at(element) == m_value : held_by(pointer_at(element)) == m_held;
-    }
+    std::uint64_t hash(unsigned which) const { return hash_of(m_keys[which]); }
+    std::uint64_t hash(const void* element, unsigned which) const { return hash_of(key(pointer_at(element), which)); }
+    bool is_at(const void* element, unsigned which) const { return key(pointer_at(element), which) == m_keys[which]; }
 
 private:
     // The object in a select, however deep; the select itself when there is none.
-    const void* held_by(const void* value) const {
-        if (!veld_is_object(value)) return value;
+    const void* key(const void* value, unsigned which) const {
+        if (which == 1 || !veld_is_object(value)) return value;
         auto* select = static_cast<VeldUnion*>(const_cast<void*>(value));
         // Most hold an entity object, and as the same member.
         if (m_address && select->member() == m_member && veld_is_object(select->pointer()))
@@ -415,8 +412,7 @@ private:
         return object;
     }
 
-    const void* m_value;
-    const void* m_held;
+    const void* m_keys[2];
     unsigned m_member = VeldUnion::no_member;
     VeldAddress m_address = nullptr;  // of an object that is held as this member
 };

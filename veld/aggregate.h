@@ -103,8 +103,7 @@ protected:
         return state() ^ is_thinned();
     }
 
-    // A value that is looked for in a set, by addresses of elements. What is the same must have the same hash, and 0
-    // stands for what nobody looks for.
+    // A value that is looked for in a set, by addresses of elements. What is the same must have the same hash.
     struct Sought {
         const void* value;
         unsigned element_size;
@@ -112,8 +111,8 @@ protected:
         bool (*same)(const void* a, const void* b);
         static constexpr unsigned hashes = 1;
 
-        std::uint64_t hash(unsigned) const { return hash_at(value); }
-        std::uint64_t hash(const void* element, unsigned) const { return hash_at(element); }
+        std::uint64_t hash(unsigned) const { return hash(value, 0); }
+        std::uint64_t hash(const void* element, unsigned) const { return hash_at(element) | std::uint64_t{1} << 63; }
         bool is_at(const void* element, unsigned) const { return same(element, value); }
     };
     unsigned search(const Sought& sought);

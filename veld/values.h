@@ -91,12 +91,11 @@ private:
             return a == b;
     }
     static std::uint64_t hash(const void* element) {
-        constexpr std::uint64_t not_0 = std::uint64_t{1} << 63;
         T value = *static_cast<const T*>(element);
         if constexpr (std::is_pointer_v<T>)
-            return not_0 | (value ? std::hash<std::string_view>()(value) : 0);
+            return value ? std::hash<std::string_view>()(value) : 0;
         else
-            return not_0 | std::hash<T>()(value);
+            return std::hash<T>()(value);
     }
 };
 
