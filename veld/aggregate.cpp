@@ -76,7 +76,9 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     settle();
-    if (m_capacity && !design_section()) release(m_data);
+    if (!m_capacity || design_section()) return;
+    delete own_changes();
+    release(m_data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -133,14 +135,19 @@ VeldDataPtr VeldAggregate::data() {
     return m_data;
 }
 
+// Outside designs each block has room for a pointer before it: see own_changes.
+
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    VeldDesignSection* section = design_section();
-    return section ? section->store().extend(block, old_size, new_size) : std::realloc(block, new_size);
+    if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
+    void* before = block ? static_cast<void**>(block) - 1 : nullptr;
+    auto** place = static_cast<void**>(std::realloc(before, sizeof(void*) + new_size));
+    if (place && !block) *place = nullptr;
+    return place ? place + 1 : nullptr;
 }
 
 void VeldAggregate::release(void* block) noexcept {
     VeldDesignSection* section = design_section();
-    section ? section->store().release(block) : std::free(block);
+    section ? section->store().release(block) : std::free(static_cast<void**>(block) - 1);
 }
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
@@ -166,14 +173,13 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 }
 
 // Iterators are not registered: they may be copied, left and outlive their aggregates, and cost nothing where nothing
-// changes. Instead they look up here what has changed since they moved last. Each design has a list, and each thread
-// one for what is outside designs. It goes back a quarter of a million changes of aggregates that iterators may stand
-// in. That is exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet
-// some again.
+// changes. Instead they look up here what has changed since they moved last. Each design has a list, and so has each
+// aggregate outside. It goes back a quarter of a million changes of aggregates that iterators may stand in. That is
+// exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet some again.
 std::vector<VeldChange>& VeldAggregate::noted_changes() noexcept {
-    static thread_local std::vector<VeldChange> outside;
-    VeldDesignSection* section = design_section();
-    return section ? section->store().changes() : outside;
+    if (VeldDesignSection* section = design_section()) return section->store().changes();
+    if (!own_changes()) own_changes() = new std::vector<VeldChange>;
+    return *own_changes();
 }
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
