@@ -91,6 +91,8 @@ TEST(Aggregates, LargeSetsStaySets) {
         EXPECT_FALSE(set->contains(items[150]));
         set->add(items[150]);
         EXPECT_EQ(set->size(), 101u);
+        set->size(count, -1);
+        EXPECT_FALSE(set->contains(items[151])) << "among as many empty places";
     }
     VELD.closeDesign(design);
 }
