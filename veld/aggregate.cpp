@@ -136,7 +136,6 @@ VeldDataPtr VeldAggregate::data() {
 }
 
 // Outside designs each block has room for a pointer before it: see own_changes.
-
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
     if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
     void* before = block ? static_cast<void**>(block) - 1 : nullptr;
@@ -484,7 +483,6 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 }
 
 VeldSet::~VeldSet() {
-    settle();
     if (m_index) release(m_index);
 }
 

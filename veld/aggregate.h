@@ -66,7 +66,8 @@ protected:
     bool reserve(unsigned capacity, unsigned element_size) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
     bool make_room(unsigned index, unsigned element_size) noexcept;
-    void take_out(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
+    // Somebody takes out the value, and this element is the first that has it.
+    void take_out(unsigned index, unsigned element_size, const void* value) noexcept;
     void drop_texts(unsigned first, unsigned end) noexcept;  // of elements that go; those in a design stay with it
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
@@ -224,6 +225,7 @@ public:
     friend bool operator>=(const VeldIterator& a, const VeldIterator& b) { return a - b >= 0; }
 
 private:
+    // After a step forwards it isn't at its element: that one may have been taken out on purpose.
     void follow(bool is_at_element = true) const {
         if (m_state == m_aggregate->state()) return;
         auto now = m_aggregate->catch_up({m_at, m_end}, m_state, is_at_element);
