@@ -390,11 +390,11 @@ class SameHeld {
 public:
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
 
-    SameHeld(const void* value, VeldType* type) {
+    SameHeld(const void* value, VeldType* type) : m_keys{nullptr, value} {
         if (veld_is_object(value)) m_member = static_cast<const VeldUnion*>(value)->member();
         VeldType* held = m_member < type->variables().size() ? type->variables()[m_member].type->operator->() : nullptr;
         if (held && held->kind() == VeldKind::object) m_address = held->address();
-        for (unsigned which : {0, 1}) m_keys[which] = key(value, which);
+        m_keys[0] = key(value, 0);
     }
     std::uint64_t hash(unsigned which) const { return hash_of(m_keys[which]); }
     std::uint64_t hash(const void* element, unsigned which) const { return hash_of(key(pointer_at(element), which)); }
