@@ -4,25 +4,24 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <unordered_set>
 
 // Positions of the elements by their values, in open addressing. Of equal ones the first is found first.
 struct VeldAggregate::Index {
-    unsigned covered;   // elements entered so far
+    unsigned covered;   // elements entered so far; none after some have moved
     unsigned entries;   // places in use; an element that changed has more than one
     unsigned changed;   // position + 1 of an element that is to be entered again, or 0
     unsigned patience;  // searches still worth doing without it after elements have moved
-    bool stale;
     unsigned mask;
     unsigned places[1];  // position + 1, or 0
 
     static std::size_t size(unsigned mask) { return sizeof(Index) + std::size_t{mask} * sizeof(unsigned); }
     void moved() {
-        if (!stale) patience = 32;
-        stale = true;
+        if (covered) patience = 32;
+        covered = 0;
     }
     void clear() {
-        covered = entries = changed = 0;
-        stale = false;
+        entries = changed = 0;
         std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
     }
     unsigned room() const { return mask - mask / 4; }
@@ -35,12 +34,16 @@ struct VeldAggregate::Index {
     }
 };
 
+// Its address stands in a gap and reads as that of a deleted object.
+static void* gap = nullptr;
+
 static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
 
 // Beside the elements of an aggregate with gaps. How many there are up to a place follows from a few sums (a Fenwick
-// tree).
+// tree), in which those still to be added are there already.
 struct VeldAggregate::Thinned {
-    unsigned end;             // places in use, with the gaps, which hold null
+    unsigned capacity;
+    unsigned end;             // places in use, with the gaps
     unsigned looks;           // at single elements since the last was taken out
     unsigned looked_through;  // for elements that read as null: there were none before this place
     Index* index;             // unless the aggregate has one itself
@@ -55,22 +58,15 @@ struct VeldAggregate::Thinned {
         for (; place; place -= lowest_bit(place)) sum += sums()[place];
         return sum;
     }
-    bool is_gap(unsigned place) { return count_before(place + 1) == count_before(place); }
     unsigned place_of(unsigned i) {
         unsigned place = 0;
         for (unsigned step = 1u << 31; step; step /= 2)
-            if (step <= end - place && sums()[place + step] <= i) i -= sums()[place += step];
+            if (step <= capacity - place && sums()[place + step] <= i) i -= sums()[place += step];
         return place;
     }
-    void take_out(unsigned place) {
-        for (++place; place <= end; place += lowest_bit(place)) --sums()[place];
+    void remove(unsigned place) {
+        for (++place; place <= capacity; place += lowest_bit(place)) --sums()[place];
         looks = 0;
-    }
-    void add() {
-        unsigned sum = 1;
-        ++end;
-        for (unsigned step = 1; step < lowest_bit(end); step *= 2) sum += sums()[end - step];
-        sums()[end] = sum;
     }
 };
 
@@ -99,7 +95,7 @@ unsigned VeldAggregate::recordSize() {
 }
 
 VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
-    if (is_thinned()) return slot(index);
+    settle();
     return index < m_count ? static_cast<char*>(m_data) + std::size_t{index} * recordSize() : nullptr;
 }
 
@@ -139,21 +135,18 @@ VeldDataPtr VeldAggregate::data() {
     return m_data;
 }
 
+// Outside designs each block has room for a pointer before it: see own_changes.
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
     if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
-    // Before it there is room for the pointer to the aggregate's own changes.
-    auto** place =
-        static_cast<void**>(std::realloc(block ? static_cast<void**>(block) - 1 : nullptr, new_size + sizeof(void*)));
-    if (!place) return nullptr;
-    if (!block) *place = nullptr;
-    return place + 1;
+    void* before = block ? static_cast<void**>(block) - 1 : nullptr;
+    auto** place = static_cast<void**>(std::realloc(before, sizeof(void*) + new_size));
+    if (place && !block) *place = nullptr;
+    return place ? place + 1 : nullptr;
 }
 
 void VeldAggregate::release(void* block) noexcept {
-    if (VeldDesignSection* section = design_section())
-        section->store().release(block);
-    else
-        std::free(static_cast<void**>(block) - 1);
+    VeldDesignSection* section = design_section();
+    section ? section->store().release(block) : std::free(static_cast<void**>(block) - 1);
 }
 
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
@@ -179,10 +172,9 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 }
 
 // Iterators are not registered: they may be copied, left and outlive their aggregates, and cost nothing where nothing
-// changes. Instead they look up here what has changed since they moved last. Each design has a list, and outside
-// designs each aggregate, before its elements. It goes back a quarter of a million changes of aggregates that iterators
-// may stand in. That is exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements
-// or meet some again.
+// changes. Instead they look up here what has changed since they moved last. Each design has a list, and so has each
+// aggregate outside. It goes back a quarter of a million changes of aggregates that iterators may stand in. That is
+// exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet some again.
 std::vector<VeldChange>& VeldAggregate::noted_changes() noexcept {
     if (VeldDesignSection* section = design_section()) return section->store().changes();
     if (!own_changes()) own_changes() = new std::vector<VeldChange>;
@@ -200,21 +192,21 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
     auto missed = static_cast<std::uint16_t>(m_changes - (state >> 48));
-    static const std::vector<VeldChange> none;
-    const std::vector<VeldChange>& noted = missed ? noted_changes() : none;
+    if (!missed) return walk;
+    const std::vector<VeldChange>& noted = noted_changes();
     auto first = noted.end();
     while (missed && first != noted.begin())
         if ((--first)->aggregate == this) --missed;
     for (auto change = first; change != noted.end(); ++change) {
         if (change->aggregate != this) continue;
         if (change->taken_out && change->place == walk.at) is_at_element = false;
+        std::size_t behind = std::size_t{change->place} + change->taken_out;
         for (std::size_t* place : {&walk.at, &walk.end})
             if (*place >= change->place)
-                *place = change->taken_out ? *place - std::min<std::size_t>(change->taken_out, *place - change->place)
-                                           : *place + 1;
+                *place = change->taken_out ? std::max(*place, behind) - change->taken_out : *place + 1;
     }
     walk.end = std::min<std::size_t>(walk.end, m_count);
-    if (is_at_element && first != noted.end() && walk.at < walk.end) {
+    if (is_at_element && walk.at < walk.end) {
         // Who takes out the value that an iterator is at means that element, though the first of its like goes.
         auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const VeldChange& change) {
             return change.aggregate == this && change.value == value;
@@ -226,14 +218,13 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
 }
 
 std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
+    if (classType()->kind() == VeldKind::objects) return reinterpret_cast<std::uintptr_t>(other_element(i));
     std::uint64_t value = 0;
-    void* address = slotAddress(nullptr, i).address();
-    std::memcpy(&value, address, recordSize());
-    bool is_reference = classType()->kind() == VeldKind::objects;
-    return is_reference && !veld_is_object(*static_cast<void**>(address)) ? 0 : value;
+    std::memcpy(&value, slotAddress(nullptr, i).address(), recordSize());
+    return value;
 }
 
-bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
+bool VeldAggregate::make_room(unsigned index, unsigned element_size) noexcept {
     settle();
     if (m_count == ~0u) return false;  // there can't be more
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
@@ -245,12 +236,12 @@ bool VeldAggregate::open_gap(unsigned index, unsigned element_size) noexcept {
         if (is_noted()) VeldNotes::of(this).shift(this, place, place + size, place + element_size);
     }
     std::memset(place, 0, element_size);
-    if (++m_count != index + 1) note_change(index, 0, no_value);
+    if (++m_count != index + 1) note_change(index, 0);
     filled();
     return true;
 }
 
-void VeldAggregate::close_gap(unsigned index, unsigned element_size, const void* value) noexcept {
+void VeldAggregate::take_out(unsigned index, unsigned element_size, const void* value) noexcept {
     moved();
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
     --m_count;
@@ -277,10 +268,10 @@ char VeldAggregate::size(unsigned count, int) {
                     std::size_t{count - m_count} * element_size);
     } else if (count < m_count) {
         VeldType* type = classType().operator->();
-        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count);
+        if (type->kind() == VeldKind::values && type->element()->kind() == VeldKind::text) drop_texts(count, m_count);
         forget_notes(count, m_count);
         moved();
-        note_change(count, m_count - count, no_value);
+        note_change(count, m_count - count);
         std::memset(static_cast<char*>(m_data) + std::size_t{count} * element_size, 0,
                     std::size_t{m_count - count} * element_size);
     }
@@ -317,68 +308,26 @@ bool VeldAggregate::reach(unsigned index) noexcept {
     return size(index + 1, -1);
 }
 
-// Stands before each text of an aggregate outside all designs. They form a ring, by which those are found that an
-// algorithm such as std::remove_if has written over.
-struct VeldAggregate::OwnText {
-    OwnText *next, *previous;
-
-    static OwnText* of(char* text) { return reinterpret_cast<OwnText*>(text) - 1; }
-    char* text() { return reinterpret_cast<char*>(this + 1); }
-    static char* make(const char* text, char* neighbour) {
-        std::size_t size = std::strlen(text) + 1;
-        auto* made = static_cast<OwnText*>(std::malloc(sizeof(OwnText) + size));
-        if (!made) return nullptr;
-        made->previous = neighbour ? of(neighbour) : made;
-        made->next = neighbour ? made->previous->next : made;
-        made->previous->next = made->next->previous = made;
-        return static_cast<char*>(std::memcpy(made->text(), text, size));
-    }
-    void drop() {
-        next->previous = previous;
-        previous->next = next;
-        std::free(this);
-    }
-};
-
 char VeldAggregate::put_text(unsigned i, const char* text) {
     if (!reach(i)) return 0;
-    char **texts = static_cast<char**>(m_data), **end = texts + m_count, *old = texts[i];
-    if (design_section()) {
-        veld_update_prim(this, texts + i, text);
-    } else if (!text || !old || std::strcmp(text, old) != 0) {
-        auto is_there = [](const char* other) { return other != nullptr; };
-        char** neighbour = std::find_if(texts + i, end, is_there);
-        if (neighbour == end) neighbour = std::find_if(texts, end, is_there);
-        char* made = text ? OwnText::make(text, neighbour == end ? nullptr : *neighbour) : nullptr;
-        if (text && !made) {
-            veld_report_no_memory();
-            return 0;
-        }
-        texts[i] = made;
-        drop_text(old);
-    }
+    char*& slot = static_cast<char**>(m_data)[i];
+    if (text && slot && std::strcmp(text, slot) == 0) return 1;
+    char* copy = nullptr;
+    veld_update_prim(this, &copy, text);
+    if (text && !copy) return 0;
+    if (slot) drop_texts(i, i + 1);
+    slot = copy;
     return 1;
 }
 
-void VeldAggregate::drop_text(char* text) noexcept {
+void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
+    if (design_section()) return;
     char** texts = static_cast<char**>(m_data);
-    if (!text || design_section()) return;
-    // Such an algorithm may also have left it in two places.
-    if (m_flags & flag_walked && std::count(texts, texts + m_count, text)) return;
-    OwnText::of(text)->drop();
-}
-
-void VeldAggregate::drop_texts(unsigned kept) noexcept {
-    char **texts = static_cast<char**>(m_data), **end = texts + m_count;
-    char** any = std::find_if(texts, end, [](const char* text) { return text != nullptr; });
-    if (any == end || design_section()) return;
-    std::vector<char*> staying(texts, texts + kept);
-    std::sort(staying.begin(), staying.end());
-    OwnText* last = OwnText::of(*any);
-    for (OwnText *text = last->next, *next; text; text = next) {
-        next = text == last ? nullptr : text->next;
-        if (!std::binary_search(staying.begin(), staying.end(), text->text())) text->drop();
-    }
+    std::unordered_set<char*> gone(texts + first, texts + end);
+    // An algorithm such as std::remove_if may have left one in two places, and another in none.
+    for (unsigned i = 0; m_flags & flag_walked && i < m_count; ++i)
+        if (i < first || i >= end) gone.erase(texts[i]);
+    for (char* text : gone) std::free(text);
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
@@ -386,17 +335,16 @@ void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, rec
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
     if (index > m_count) index = m_count;
     if (is_thinned() && index == m_count && thinned().end < m_capacity) {
-        static_cast<void**>(m_data)[thinned().end] = value;
-        thinned().add();
+        static_cast<void**>(m_data)[thinned().end++] = value;
         ++m_count;
-    } else if (open_gap(index, sizeof(void*))) {
+    } else if (make_room(index, sizeof(void*))) {
         static_cast<void**>(m_data)[index] = value;
     }
 }
 
 void VeldAggregate::_insert(int value, unsigned index) {
     if (index > m_count) index = m_count;
-    if (open_gap(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
+    if (make_room(index, sizeof(int))) static_cast<int*>(m_data)[index] = value;
 }
 
 char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
@@ -419,9 +367,11 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
     if (place_of(value, type) == veld_not_found) _add(value, type);
 }
 
-static std::uint64_t hash_of(const void* address) { return reinterpret_cast<std::uintptr_t>(address) >> 3; }
-
-static const void* pointer_at(const void* slot) { return *static_cast<void* const*>(slot); }
+static const void* pointer_at(const void* element) { return *static_cast<void* const*>(element); }
+// 0 for gaps and null: nobody looks for them in an index, where many would stand in each other's way.
+static std::uint64_t hash_of(const void* address) {
+    return address == &gap ? 0 : reinterpret_cast<std::uintptr_t>(address) >> 3;
+}
 
 namespace {
 
@@ -430,52 +380,35 @@ struct SamePointer {
     const void* value;
 
     std::uint64_t hash(unsigned) const { return hash_of(value); }
-    std::uint64_t hash(const void* element, unsigned) const { return hash_of(pointer_at(element)); }
-    bool is_at(const void* element) const { return pointer_at(element) == value; }
+    static std::uint64_t hash(const void* element, unsigned) { return hash_of(pointer_at(element)); }
+    bool is_at(const void* element, unsigned) const { return pointer_at(element) == value; }
 };
 
-// Two selects are the same when they hold the same object. One that has been given another since the index heard of it
-// is still found by itself. Most hold their objects as the same member: then the pointers tell.
+// Two selects are the same when they hold the same object. The index has each by its object (0) and by itself (1), for
+// it may have been given another since.
 class SameHeld {
 public:
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
 
-    SameHeld(VeldUnion* value, VeldType* type) : m_value(value) {
-        if (!veld_is_object(value) || value->member() >= type->variables().size()) return;
-        VeldType* held = type->variables()[value->member()].type->operator->();
-        auto* slot = value->slotAddress(nullptr, 0).as<char>();
-        if (held->kind() != VeldKind::object || !veld_is_object(pointer_at(slot))) return;
-        m_member = value->member();
-        m_offset = slot - reinterpret_cast<char*>(value);
-        m_pointer = pointer_at(slot);
-        m_address = held->address();
+    SameHeld(const void* value, VeldType* type) : m_keys{nullptr, value} {
+        if (veld_is_object(value)) m_member = static_cast<const VeldUnion*>(value)->member();
+        VeldType* held = m_member < type->variables().size() ? type->variables()[m_member].type->operator->() : nullptr;
+        if (held && held->kind() == VeldKind::object) m_address = held->address();
+        m_keys[0] = key(value, 0);
     }
-    std::uint64_t hash(unsigned which) const { return hash_of(which ? m_value : held()); }
-    std::uint64_t hash(const void* element, unsigned which) const {
-        const void* select = pointer_at(element);
-        return hash_of(which ? select : held_by(select));
-    }
-    bool is_at(const void* element) const {
-        const void* select = pointer_at(element);
-        if (select == m_value) return true;
-        if (!veld_is_object(select)) return false;
-        const void* pointer = pointer_in(select);
-        return pointer ? pointer == m_pointer : held_by(select) == held();
-    }
+    std::uint64_t hash(unsigned which) const { return hash_of(m_keys[which]); }
+    std::uint64_t hash(const void* element, unsigned which) const { return hash_of(key(pointer_at(element), which)); }
+    bool is_at(const void* element, unsigned which) const { return key(pointer_at(element), which) == m_keys[which]; }
 
 private:
-    // To the object, when the select holds one as the same member as the value does.
-    const void* pointer_in(const void* select) const {
-        if (static_cast<const VeldUnion*>(select)->member() != m_member) return nullptr;
-        const void* pointer = pointer_at(static_cast<const char*>(select) + m_offset);
-        return veld_is_object(pointer) ? pointer : nullptr;
-    }
-    const void* held() const { return m_pointer ? m_address(const_cast<void*>(m_pointer)) : held_by(m_value); }
-    // However deep; the select itself when it holds no object.
-    const void* held_by(const void* select) const {
-        if (!veld_is_object(select)) return select;
-        if (const void* pointer = pointer_in(select)) return m_address(const_cast<void*>(pointer));
-        auto* object = static_cast<VeldObject*>(const_cast<void*>(select));
+    // The object in a select, however deep; the select itself when there is none.
+    const void* key(const void* value, unsigned which) const {
+        if (which == 1 || !veld_is_object(value)) return value;
+        auto* select = static_cast<VeldUnion*>(const_cast<void*>(value));
+        // Most hold an entity object, and as the same member.
+        if (m_address && select->member() == m_member && veld_is_object(select->pointer()))
+            return m_address(select->pointer());
+        VeldObject* object = select;
         while (object->classType()->kind() == VeldKind::select) {
             VeldObject* held = object->objectAt(0);
             if (!held) break;
@@ -484,38 +417,30 @@ private:
         return object;
     }
 
-    const void* m_value;
-    unsigned m_member = VeldUnion::no_member - 1;  // none has it
-    std::ptrdiff_t m_offset = 0;
-    const void* m_pointer = nullptr;
-    VeldAddress m_address = nullptr;
+    const void* m_keys[2];
+    unsigned m_member = VeldUnion::no_member;
+    VeldAddress m_address = nullptr;  // of an object that is held as this member
 };
 
 }  // namespace
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);
-    void** elements = static_cast<void**>(m_data);
-    unsigned end = places();
-    auto find = [&](unsigned from, auto fits) {
-        while (from < end && !fits(from)) ++from;
-        return from < end ? from : veld_not_found;
-    };
     if (value) {
         bool is_set = this->is_set();
         if (is_set && type->kind() == VeldKind::select)
-            return place_by(SameHeld(static_cast<VeldUnion*>(const_cast<void*>(value)), type.operator->()),
-                            index(true));
-        return place_by(SamePointer{value}, index(is_set));
+            return place_of(SameHeld(value, type.operator->()), index(true));
+        return place_of(SamePointer{value}, index(is_set));
     }
     // What reads as null is found as null, so that all that a list shows can be taken out.
-    auto reads_null = [&](unsigned i) {
-        return !veld_is_object(elements[i]) && !(is_thinned() && thinned().is_gap(i));
+    auto first_null = [elements = static_cast<void**>(m_data), end = places()](unsigned from) {
+        while (from < end && (veld_is_object(elements[from]) || elements[from] == &gap)) ++from;
+        return from < end ? from : veld_not_found;
     };
-    if (!is_thinned()) return find(0, reads_null);
-    unsigned place = find(thinned().looked_through, reads_null);
-    if (place == veld_not_found) place = find(0, reads_null);  // some may have been deleted since
-    thinned().looked_through = std::min(place, end);
+    if (!is_thinned()) return first_null(0);
+    unsigned place = first_null(thinned().looked_through);
+    if (place == veld_not_found) place = first_null(0);  // some may have been deleted since
+    thinned().looked_through = std::min(place, thinned().end);
     return place;
 }
 
@@ -527,12 +452,10 @@ unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
-    if (!is_thinned() && !thin()) return close_gap(place, sizeof(void*), &value);
-    void** slot = static_cast<void**>(m_data) + place;
-    if (is_noted()) VeldNotes::of(this).forget(this, slot);
-    *slot = nullptr;
+    if (!is_thinned() && !thin()) return take_out(place, sizeof(void*), &value);
+    static_cast<void**>(m_data)[place] = &gap;
     note_change(thinned().count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
-    thinned().take_out(place);
+    thinned().remove(place);
     --m_count;
     filled();
 }
@@ -552,7 +475,7 @@ unsigned VeldAggregate::_find(int value) {
 
 void VeldAggregate::_remove(int value) {
     unsigned i = _find(value);
-    if (i != veld_not_found) close_gap(i, sizeof(int), &value);
+    if (i != veld_not_found) take_out(i, sizeof(int), &value);
 }
 
 char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
@@ -560,84 +483,61 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 }
 
 VeldSet::~VeldSet() {
-    settle();
     if (m_index) release(m_index);
 }
 
 unsigned VeldAggregate::places() const noexcept { return is_thinned() ? thinned().end : m_count; }
 
-template <class Value> unsigned VeldAggregate::place_by(const Value& value, Index** own) {
+template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Index** own) {
     constexpr unsigned worth_an_index = 32;
     unsigned end = places();
-    auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * value.element_size; };
+    auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * sought.element_size; };
     auto look_through = [&] {
         for (unsigned i = 0; i < end; ++i)
-            if (value.is_at(at(i))) return i;
+            if (sought.is_at(at(i), 0)) return i;
         return veld_not_found;
     };
     if (!own || end <= worth_an_index) return look_through();
     Index*& index = *own;
-    if (index && index->stale && index->patience) {
+    if (index && !index->covered && index->patience) {
         --index->patience;
         return look_through();
     }
-    if (!index || index->room() < index->entries + value.hashes * (end - index->covered + 1)) {
-        unsigned mask = index ? index->mask : 127;
-        while (mask / 2 / value.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
-        if (!index || mask != index->mask) {
-            bool first = !index;
+    if (!index || index->room() < index->entries + sought.hashes * (end - index->covered + 1)) {
+        unsigned mask = 127;
+        while (mask / 2 / sought.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
+        if (!index || mask > index->mask) {
             void* place = extend(index, index ? Index::size(index->mask) : 0, Index::size(mask));
             if (!place) return look_through();
             index = static_cast<Index*>(place);
             index->mask = mask;
-            if (first) {
-                index->stale = false;
-                index->moved();
-                return look_through();
-            }
         }
-        index->stale = true;
+        index->covered = 0;
     }
-    if (index->stale) index->clear();
+    if (!index->covered) index->clear();
     auto enter = [&](unsigned i) {
-        for (unsigned which = 0; which < value.hashes; ++which) index->enter(i, value.hash(at(i), which));
+        for (unsigned which = 0; which < sought.hashes; ++which)
+            if (std::uint64_t hash = sought.hash(at(i), which)) index->enter(i, hash);
     };
     if (unsigned changed = index->changed; changed && changed <= index->covered) enter(changed - 1);
     index->changed = 0;
     for (unsigned& i = index->covered; i < end; ++i) enter(i);
-    for (unsigned which = 0; which < value.hashes; ++which)
-        for (unsigned place = index->place(value.hash(which));; ++place) {
+    for (unsigned which = 0; which < sought.hashes; ++which)
+        for (unsigned place = index->place(sought.hash(which));; ++place) {
             unsigned found = index->places[place & index->mask];
             if (!found) break;
-            if (value.is_at(at(found - 1))) return found - 1;
+            if (sought.is_at(at(found - 1), which)) return found - 1;
         }
     return veld_not_found;
 }
 
-unsigned VeldAggregate::search(const void* element, const Comparison& comparison) {
-    struct Value {
-        const void* element;
-        const Comparison& comparison;
-        unsigned element_size = comparison.element_size;
-        unsigned hashes = 1;
+unsigned VeldAggregate::search(const Sought& sought) { return place_of(sought, index(true)); }
 
-        std::uint64_t hash(unsigned) const { return comparison.hash(element); }
-        std::uint64_t hash(const void* other, unsigned) const { return comparison.hash(other); }
-        bool is_at(const void* other) const { return comparison.same(other, element); }
-    };
-    return place_by(Value{element, comparison}, index(true));
-}
-
-void** VeldAggregate::slot(unsigned i) noexcept {
+void* VeldAggregate::other_element(unsigned i) {
     constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together
     if (i >= m_count) return nullptr;
     if (is_thinned() && ++thinned().looks > m_count / share) move_together();
-    return static_cast<void**>(m_data) + (is_thinned() ? thinned().place_of(i) : i);
-}
-
-void* VeldAggregate::other_element(unsigned i) {
-    void** slot = this->slot(i);
-    if (!slot) return nullptr;
+    void** slot = static_cast<void**>(m_data) + (is_thinned() ? thinned().place_of(i) : i);
     if (reinterpret_cast<std::uintptr_t>(*slot) == veld_unresolved && !_resolveExternal(slot, nullptr, i))
         return nullptr;
     return veld_is_object(*slot) ? *slot : nullptr;
@@ -646,11 +546,12 @@ void* VeldAggregate::other_element(unsigned i) {
 bool VeldAggregate::thin() noexcept {
     // Below this size moving the others up is no more work, and neither is it for a few.
     constexpr unsigned worth_it = 16384, few = 8;
-    if (m_count < worth_it || m_changes % few != few - 1 || !reserve(m_count + 1, sizeof(void*))) return false;
+    if (m_count < worth_it || is_noted() || m_changes % few != few - 1 || !reserve(m_count + 1, sizeof(void*)))
+        return false;
     void* place = extend(nullptr, 0, Thinned::size(m_capacity));
     if (!place) return false;
-    auto* thinned = new (place) Thinned{m_count, 0, 0, nullptr};
-    for (unsigned i = 1; i <= m_count; ++i) thinned->sums()[i] = lowest_bit(i);
+    auto* thinned = new (place) Thinned{m_capacity - 1, m_count, 0, 0, nullptr};
+    for (unsigned i = 1; i < m_capacity; ++i) thinned->sums()[i] = lowest_bit(i);
     static_cast<void**>(m_data)[--m_capacity] = thinned;
     m_flags |= flag_thinned;
     return true;
@@ -658,17 +559,8 @@ bool VeldAggregate::thin() noexcept {
 
 void VeldAggregate::move_together() noexcept {
     Thinned& thinned = this->thinned();
-    void** elements = static_cast<void**>(m_data);
-    unsigned count = 0;
-    for (unsigned i = 0; i < thinned.end; ++i) {
-        if (!elements[i] && thinned.is_gap(i)) continue;
-        if (is_noted() && count != i) {
-            auto* place = reinterpret_cast<char*>(elements + i);
-            VeldNotes::of(this).shift(this, place, place + sizeof(void*), reinterpret_cast<char*>(elements + count));
-        }
-        elements[count++] = elements[i];
-    }
-    std::fill(elements + count, elements + thinned.end, nullptr);
+    void **elements = static_cast<void**>(m_data), **end = elements + thinned.end;
+    std::fill(std::remove(elements, end, &gap), end, nullptr);
     if (thinned.index) release(thinned.index);
     release(&thinned);
     ++m_capacity;

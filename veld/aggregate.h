@@ -65,11 +65,10 @@ protected:
     // Storage for the elements, which keeps what is there. False when there is no memory.
     bool reserve(unsigned capacity, unsigned element_size) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
-    bool open_gap(unsigned index, unsigned element_size) noexcept;
-    void close_gap(unsigned index, unsigned element_size, const void* value) noexcept;  // that somebody took out
-    // Gives back the text of an element that went, or all but the first ones; those in a design stay with it.
-    void drop_text(char* text) noexcept;
-    void drop_texts(unsigned kept) noexcept;
+    bool make_room(unsigned index, unsigned element_size) noexcept;
+    // Somebody takes out the value, and this element is the first that has it.
+    void take_out(unsigned index, unsigned element_size, const void* value) noexcept;
+    void drop_texts(unsigned first, unsigned end) noexcept;  // of elements that go; those in a design stay with it
     // Makes element i exist, filling up to it.
     bool reach(unsigned index) noexcept;
 
@@ -105,15 +104,19 @@ protected:
         return state() ^ is_thinned();
     }
 
-    // Both get addresses of elements; what is the same must have the same hash.
-    struct Comparison {
+    // A value that is looked for in a set, by addresses of elements. What is the same must have the same hash.
+    struct Sought {
+        const void* value;
         unsigned element_size;
-        std::uint64_t (*hash)(const void* element);
+        std::uint64_t (*hash_at)(const void* element);
         bool (*same)(const void* a, const void* b);
+        static constexpr unsigned hashes = 1;
+
+        std::uint64_t hash(unsigned) const { return hash(value, 0); }
+        std::uint64_t hash(const void* element, unsigned) const { return hash_at(element) | std::uint64_t{1} << 63; }
+        bool is_at(const void* element, unsigned) const { return same(element, value); }
     };
-    // Of a set: position of the element that is the same as the one at the address. Large sets have an index, so that
-    // adding to them need not look through them all.
-    unsigned search(const void* element, const Comparison& comparison);
+    unsigned search(const Sought& sought);
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
     const char* kept_text(unsigned i) { return is_noted() ? noted_text(i) : nullptr; }
 
@@ -124,25 +127,24 @@ protected:
 private:
     struct Index;
     struct Thinned;
-    struct OwnText;
     Index** index(bool is_set) noexcept;  // where it is, if there can be one
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
     bool thin() noexcept;
     void move_together() noexcept;
-    void** slot(unsigned i) noexcept;  // null past the end
 
     // Elements have places in storage, which are their positions unless there are gaps.
     unsigned places() const noexcept;
     // Of the value itself or, in a set of selects, one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
-    template <class Value> unsigned place_by(const Value& value, Index** own);
+    // Large sets have an index, so that adding to them need not look through them all.
+    template <class Value> unsigned place_of(const Value& sought, Index** own);
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
     std::vector<VeldChange>& noted_changes() noexcept;
     std::vector<VeldChange>*& own_changes() noexcept { return static_cast<std::vector<VeldChange>**>(m_data)[-1]; }
-    void note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept;        // 0: one was put in
-    [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;  // in registers
+    void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
+    [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
     bool is_set();
     // Memory that belongs to the aggregate.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
@@ -223,6 +225,7 @@ public:
     friend bool operator>=(const VeldIterator& a, const VeldIterator& b) { return a - b >= 0; }
 
 private:
+    // After a step forwards it isn't at its element: that one may have been taken out on purpose.
     void follow(bool is_at_element = true) const {
         if (m_state == m_aggregate->state()) return;
         auto now = m_aggregate->catch_up({m_at, m_end}, m_state, is_at_element);
@@ -242,12 +245,6 @@ private:
     mutable unsigned m_end = 0;  // 0 behind all elements, where an iterator need not follow to be compared
 };
 
-class VELD_API VeldList : public VeldAggregate {
-public:
-    using VeldAggregate::VeldAggregate;
-    VELD_TYPE(VeldList)
-};
-
 class VELD_API VeldSet : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
@@ -259,61 +256,25 @@ private:
     Index* m_index = nullptr;
 };
 
-class VELD_API VeldBag : public VeldAggregate {
-public:
-    using VeldAggregate::VeldAggregate;
-    VELD_TYPE(VeldBag)
-};
+#define VELD_AGGREGATE_KIND_(Class, Base)                              \
+    class VELD_API Class : public Base {                               \
+    public:                                                            \
+        using Base::Base;                                              \
+        VeldTypePtr& classType() override { return veldtype_##Class; } \
+        VELD_TYPE(Class)                                               \
+    };
 
-class VELD_API VeldArray : public VeldAggregate {
-public:
-    using VeldAggregate::VeldAggregate;
-    VELD_TYPE(VeldArray)
-};
-
-// Elements that are pointers, and elements that are enumeration values.
-
-class VELD_API VeldPtrList : public VeldList {
-public:
-    using VeldList::VeldList;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrList; }
-    VELD_TYPE(VeldPtrList)
-};
-
-class VELD_API VeldPtrSet : public VeldSet {
-public:
-    using VeldSet::VeldSet;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrSet; }
-    VELD_TYPE(VeldPtrSet)
-};
-
-class VELD_API VeldPtrBag : public VeldBag {
-public:
-    using VeldBag::VeldBag;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrBag; }
-    VELD_TYPE(VeldPtrBag)
-};
-
-class VELD_API VeldPtrArray : public VeldArray {
-public:
-    using VeldArray::VeldArray;
-    VeldTypePtr& classType() override { return veldtype_VeldPtrArray; }
-    VELD_TYPE(VeldPtrArray)
-};
-
-class VELD_API VeldEnumList : public VeldList {
-public:
-    using VeldList::VeldList;
-    VeldTypePtr& classType() override { return veldtype_VeldEnumList; }
-    VELD_TYPE(VeldEnumList)
-};
-
-class VELD_API VeldEnumSet : public VeldSet {
-public:
-    using VeldSet::VeldSet;
-    VeldTypePtr& classType() override { return veldtype_VeldEnumSet; }
-    VELD_TYPE(VeldEnumSet)
-};
+VELD_AGGREGATE_KIND_(VeldList, VeldAggregate)
+VELD_AGGREGATE_KIND_(VeldBag, VeldAggregate)
+VELD_AGGREGATE_KIND_(VeldArray, VeldAggregate)
+// Elements that are pointers.
+VELD_AGGREGATE_KIND_(VeldPtrList, VeldList)
+VELD_AGGREGATE_KIND_(VeldPtrSet, VeldSet)
+VELD_AGGREGATE_KIND_(VeldPtrBag, VeldBag)
+VELD_AGGREGATE_KIND_(VeldPtrArray, VeldArray)
+// Elements that are enumeration values.
+VELD_AGGREGATE_KIND_(VeldEnumList, VeldList)
+VELD_AGGREGATE_KIND_(VeldEnumSet, VeldSet)
 
 // The typed members of an aggregate class over objects: Self is the class, X the element's class, Base one of the
 // VeldPtr classes. Which of add, addIfAbsent and insert there are depends on the kind; see the four classes below.
@@ -359,10 +320,10 @@ protected:
     }
 };
 
-template <class Self, class X> class VeldBagOf : public VeldObjectsOf<Self, X, VeldPtrBag> {
+template <class Self, class X, class Base = VeldPtrBag> class VeldBagOf : public VeldObjectsOf<Self, X, Base> {
 public:
     using veld_base = VeldBagOf;
-    using VeldObjectsOf<Self, X, VeldPtrBag>::VeldObjectsOf;
+    using VeldObjectsOf<Self, X, Base>::VeldObjectsOf;
     Self* add(X* value) {
         this->_add(this->shared(value), X::veld_type());
         return this->self();
@@ -373,18 +334,11 @@ public:
     }
 };
 
-template <class Self, class X> class VeldListOf : public VeldObjectsOf<Self, X, VeldPtrList> {
+// Takes what a bag takes, and more.
+template <class Self, class X> class VeldListOf : public VeldBagOf<Self, X, VeldPtrList> {
 public:
     using veld_base = VeldListOf;
-    using VeldObjectsOf<Self, X, VeldPtrList>::VeldObjectsOf;
-    Self* add(X* value) {
-        this->_add(this->shared(value), X::veld_type());
-        return this->self();
-    }
-    Self* addIfAbsent(X* value) {
-        this->_addIfAbsent(this->shared(value), X::veld_type());
-        return this->self();
-    }
+    using VeldBagOf<Self, X, VeldPtrList>::VeldBagOf;
     Self* insert(X* value, unsigned index) {
         this->_insert(this->shared(value), X::veld_type(), index);
         return this->self();

@@ -113,11 +113,11 @@ VeldTypePtr veldtype_VeldEnumSet("VeldEnumSet", sizeof(VeldEnumSet), Builtin::ba
     VeldTypePtr veldtype_##Class(#Class, sizeof(Class), &prototype_##Class, creator<Class>, init, \
                                  veld_object_part<Class>);
 
-#define VALUE_CLASS(Class)                                            \
-    Class::Class(unsigned capacity) noexcept : veld_base(capacity) {} \
-    Class::~Class() {                                                 \
-        if (std::is_same_v<decltype(get(0)), char*>) drop_texts(0);   \
-    }                                                                 \
+#define VALUE_CLASS(Class)                                                   \
+    Class::Class(unsigned capacity) noexcept : veld_base(capacity) {}        \
+    Class::~Class() {                                                        \
+        if (std::is_same_v<decltype(get(0)), char*>) drop_texts(0, m_count); \
+    }                                                                        \
     BUILTIN_CLASS(Class, veld_create_aggregate, Builtin::values<Class>)
 #define VALUE_CLASSES(Name)   \
     VALUE_CLASS(ListOf##Name) \

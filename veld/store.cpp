@@ -209,13 +209,6 @@ static Vacant** vacant_of(std::size_t size) {
     return size / sizeof(void*) < std::size(vacant) ? &vacant[size / sizeof(void*)] : nullptr;
 }
 
-static void give_back(VeldAggregate* aggregate) {
-    std::size_t size = aggregate->classType()->size();
-    aggregate->~VeldAggregate();
-    std::memset(static_cast<void*>(aggregate), 0, size);
-    if (Vacant** first = vacant_of(size)) *first = new (aggregate) Vacant{nullptr, *first};
-}
-
 // Whether it goes with an object outside all designs. One that the program made may be gone already, and its memory
 // too.
 static bool is_owned(VeldAggregate* aggregate) {
@@ -223,29 +216,24 @@ static bool is_owned(VeldAggregate* aggregate) {
     return section && !section->design() && veld_is_object(aggregate) && aggregate->is_owned();
 }
 
-namespace {
-
-// Meanwhile the program may use it, also for another object.
-class ReplacedAggregate : public VeldManager {
-public:
-    explicit ReplacedAggregate(VeldAggregate* aggregate) : m_aggregate(aggregate) {}
-    ~ReplacedAggregate() override {
-        if (is_owned(m_aggregate)) give_back(m_aggregate);
-    }
-    unsigned manager_type() override {
-        static const unsigned type = new_manager_type();
-        return type;
-    }
-
-private:
-    VeldAggregate* m_aggregate;
-};
-
-}  // namespace
+static void give_back(VeldAggregate* aggregate) {
+    if (!is_owned(aggregate)) return;
+    std::size_t size = aggregate->classType()->size();
+    aggregate->~VeldAggregate();
+    std::memset(static_cast<void*>(aggregate), 0, size);
+    if (Vacant** first = vacant_of(size)) *first = new (aggregate) Vacant{nullptr, *first};
+}
 
 void veld_replace_aggregate(VeldObject* owner, void* aggregate) {
-    auto* replaced = static_cast<VeldAggregate*>(aggregate);
-    if (is_owned(replaced)) owner->add_manager(new ReplacedAggregate(replaced));
+    // Until the owner goes, the program may use it, also for another object.
+    struct Replaced : VeldManager {
+        VeldAggregate* aggregate;
+
+        explicit Replaced(void* replaced) : aggregate(static_cast<VeldAggregate*>(replaced)) {}
+        ~Replaced() override { give_back(aggregate); }
+        unsigned manager_type() override { return 0; }  // nobody looks for it
+    };
+    if (is_owned(static_cast<VeldAggregate*>(aggregate))) owner->add_manager(new Replaced(aggregate));
 }
 
 void* veld_new(std::size_t size, VeldDesignSection* section, VeldDomain*, VeldTypePtr& type) noexcept {
@@ -286,7 +274,6 @@ void veld_drop_values(void* part, VeldTypePtr& type) noexcept {
         VeldType* of = variable.type->operator->();
         void* slot = static_cast<char*>(part) + variable.offset;
         if (veld_holds_text(of->kind())) std::free(*static_cast<char**>(slot));
-        if (of->aggregate_kind() == VeldAggregateKind::none) continue;
-        if (auto* aggregate = *static_cast<VeldAggregate**>(slot); is_owned(aggregate)) give_back(aggregate);
+        if (of->aggregate_kind() != VeldAggregateKind::none) give_back(*static_cast<VeldAggregate**>(slot));
     }
 }

@@ -19,6 +19,7 @@ public:
     // Position of the current member among the type's variables.
     unsigned member() const noexcept { return m_member; }
     void member(unsigned member) noexcept;
+    void* pointer() const noexcept { return m_value.pointer; }  // when the member is an object
 
 protected:
     // What the accessors of generated selects call, with the member's position.

@@ -24,9 +24,9 @@ public:
     unsigned find(Value value) {
         if constexpr (is_set)
             if (!Base::is_noted())
-                return Base::search(&value, {sizeof(T), hash, [](const void* a, const void* b) {
-                                                 return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
-                                             }});
+                return Base::search({&value, sizeof(T), hash, [](const void* a, const void* b) {
+                                         return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
+                                     }});
         for (unsigned i = 0; i < Base::m_count; ++i)
             if (equal(values()[i], value) && !Base::kept_text(i)) return i;
         return veld_not_found;
@@ -35,9 +35,8 @@ public:
     void removeValue(Value value) {
         unsigned i = find(value);
         if (i == veld_not_found) return;
-        T element = values()[i];
-        Base::close_gap(i, sizeof(T), &value);
-        if constexpr (std::is_pointer_v<T>) Base::drop_text(element);
+        if constexpr (std::is_pointer_v<T>) Base::drop_texts(i, i + 1);
+        Base::take_out(i, sizeof(T), &value);
     }
 
     // Past the end there is 0, or null.
@@ -70,7 +69,7 @@ protected:
             values()[Base::m_count++] = T{};
             Base::filled();
             write(index, value);
-        } else if (Base::open_gap(index, sizeof(T))) {
+        } else if (Base::make_room(index, sizeof(T))) {
             write(index, value);
         }
     }
@@ -100,9 +99,9 @@ private:
     }
 };
 
-template <class Self, class T> class VeldValueBagOf : public VeldValuesOf<Self, T, VeldBag> {
+template <class Self, class T, class Base = VeldBag> class VeldValueBagOf : public VeldValuesOf<Self, T, Base> {
 public:
-    using Values = VeldValuesOf<Self, T, VeldBag>;
+    using Values = VeldValuesOf<Self, T, Base>;
     using Values::Values;
     Self* add(typename Values::Value value) {
         this->insert_value(value, this->m_count);
@@ -111,13 +110,11 @@ public:
     Self* addIfAbsent(typename Values::Value value) { return this->contains(value) ? this->self() : add(value); }
 };
 
-template <class Self, class T> class VeldValueListOf : public VeldValuesOf<Self, T, VeldList> {
+template <class Self, class T> class VeldValueListOf : public VeldValueBagOf<Self, T, VeldList> {
 public:
-    using Values = VeldValuesOf<Self, T, VeldList>;
-    using Values::Values;
-    Self* add(typename Values::Value value) { return insert(value, this->m_count); }
-    Self* addIfAbsent(typename Values::Value value) { return this->contains(value) ? this->self() : add(value); }
-    Self* insert(typename Values::Value value, unsigned index) {
+    using Bag = VeldValueBagOf<Self, T, VeldList>;
+    using Bag::Bag;
+    Self* insert(typename Bag::Value value, unsigned index) {
         this->insert_value(value, index);
         return this->self();
     }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <random>
@@ -90,6 +91,8 @@ TEST(Aggregates, LargeSetsStaySets) {
         EXPECT_FALSE(set->contains(items[150]));
         set->add(items[150]);
         EXPECT_EQ(set->size(), 101u);
+        set->size(count, -1);
+        EXPECT_FALSE(set->contains(items[151])) << "among as many empty places";
     }
     VELD.closeDesign(design);
 }
@@ -321,12 +324,14 @@ TEST(Aggregates, IteratorsStayWithTheirElements) {
     // What an algorithm leaves behind the end may be in the list twice.
     ListOfString texts;
     texts.add("a")->add("b")->add("c")->add("d");
+    char* written_over = texts.first();
     auto end =
         std::remove_if(texts.begin(), texts.end(), [](const char* text) { return *text == 'a' || *text == 'c'; });
     texts.put("new", 2);
     texts.size(static_cast<unsigned>(end - texts.begin()), 0);
     EXPECT_STREQ(texts.first(), "b");
     EXPECT_STREQ(texts.last(), "d");
+    std::free(written_over);  // only in a design does it go with the rest
 }
 
 // Each of these takes minutes if the others are moved up, or looked through, each time.
