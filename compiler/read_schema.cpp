@@ -13,10 +13,10 @@ namespace {
 
 // The members of the runtime's objects that an accessor could hide. A test compares them with `VeldObject`.
 const std::set<std::string> object_members = {
-    "_address",        "activate",  "add_manager", "clear_value", "design",   "design_section",  "each_reference",
-    "find_manager",    "has_value", "is_annexed",  "is_modified", "is_noted", "is_owned",        "modified",
-    "noted_number",    "oid",       "owned",       "p21_id",      "size",     "veld_attributes", "veld_members",
-    "veld_supertypes", "veld_type"};
+    "_address",     "activate",  "add_manager", "clear_value", "design",          "design_section", "each_reference",
+    "find_manager", "has_value", "is_modified", "is_noted",    "is_owned",        "modified",       "noted_number",
+    "oid",          "owned",     "p21_id",      "size",        "veld_attributes", "veld_members",   "veld_supertypes",
+    "veld_type"};
 
 // To those that a schema needs, `accessor` gives a capital letter.
 const std::set<std::string> cpp_words = {

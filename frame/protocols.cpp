@@ -2,7 +2,6 @@
 
 #include <meklib/meklib.h>
 
-#include <algorithm>
 #include <cstring>
 
 namespace {

@@ -156,7 +156,6 @@ private:
     friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
-    friend class VeldNotes;
 };
 
 // Through the elements of an aggregate, which may lose what the iterator meets. Numbers, texts and enumeration values

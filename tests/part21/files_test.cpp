@@ -191,7 +191,7 @@ TEST_F(Exchange, NumbersAreKeptAndNewOnesAreFree) {
     EXPECT_EQ(written[7], "CARTESIAN_POINT('b',(1.))");
 
     // After the highest number there is none, so a new object gets the lowest that is free.
-    read(file("#18446744073709551615=VERTEX_POINT('',#2);\n#1=VERTEX_POINT('',$);"));
+    read(file("#1=VERTEX_POINT('',$);\n#18446744073709551615=VERTEX_POINT('',#2);"));
     new (design->dflt_section(), nullptr) mek_direction;
     written = write();
     EXPECT_EQ(written[3], "DIRECTION($,())");

@@ -2,6 +2,7 @@
 #include <veld/part21/file.h>
 
 #include <cerrno>
+#include <cstdio>
 
 namespace fs = std::filesystem;
 

@@ -3,11 +3,7 @@
 
 #include <veld/part21/scan.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <filesystem>
-#include <memory>
-#include <string>
 
 namespace p21 {
 
