@@ -131,17 +131,18 @@ VALUE_CLASSES(Float)
 VALUE_CLASSES(String)
 VALUE_CLASSES(Boolean)
 
-#define OBJECT_CLASS(Class)                                           \
-    Class::Class(unsigned capacity) noexcept : veld_base(capacity) {} \
-    Class::~Class() {}                                                \
+#define OBJECT_CLASS(Class, ...)                                                    \
+    Class::Class(unsigned capacity) noexcept : veld_base(capacity) { __VA_ARGS__; } \
+    Class::~Class() {}                                                              \
     BUILTIN_CLASS(Class, veld_create_aggregate, Builtin::objects<Class>)
 
 OBJECT_CLASS(ListOfVeldObject)
 OBJECT_CLASS(SetOfVeldObject)
 OBJECT_CLASS(BagOfVeldObject)
 OBJECT_CLASS(ArrayOfVeldObject)
-OBJECT_CLASS(ListOfVeldAttribute)
-OBJECT_CLASS(ListOfVeldDomain)
+// Threads share dictionaries, and the first walk through a list leaves a mark in it.
+OBJECT_CLASS(ListOfVeldAttribute, walked_state())
+OBJECT_CLASS(ListOfVeldDomain, walked_state())
 
 BUILTIN_CLASS(VeldAttribute, veld_create, Builtin::attribute)
 BUILTIN_CLASS(VeldDomain, veld_create, Builtin::domain)

@@ -3,7 +3,6 @@
 #include <veld/schema_class.h>
 #include <veld/text.h>
 
-#include <algorithm>
 #include <unordered_map>
 
 VeldAttribute::VeldAttribute() noexcept = default;
@@ -31,8 +30,11 @@ void VeldDomain::add_short_name(const char* name) {
 
 bool VeldDomain::has_short_name(const char* name) const {
     auto is_it = [name](const char* known) { return known && veld_strcasecmp(known, name) == 0; };
-    return is_it(m_short_name) ||
-           (m_other_short_names && std::any_of(m_other_short_names->begin(), m_other_short_names->end(), is_it));
+    bool found = is_it(m_short_name);
+    // Threads share this list: an iterator would mark it.
+    for (unsigned i = 0; !found && m_other_short_names && i < m_other_short_names->size(); ++i)
+        found = is_it(m_other_short_names->get(i));
+    return found;
 }
 
 ListOfVeldAttribute* VeldDomain::typeAttributes() {

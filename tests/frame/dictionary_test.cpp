@@ -51,7 +51,8 @@ TEST(Dictionary, IsThereForThreadsThatBeginAtOnce) {
         threads.emplace_back([&] {
             for (++ready; ready < 8;) std::this_thread::yield();
             meklib_init();
-            for (VeldType* type : VeldType::all()) attributes += type->acquireDomain()->typeAttributes()->size();
+            for (VeldType* type : VeldType::all())
+                for (VeldAttribute* attribute : *type->acquireDomain()->typeAttributes()) attributes += !!attribute;
         });
     for (std::thread& thread : threads) thread.join();
     unsigned expected = 0;

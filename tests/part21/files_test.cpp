@@ -805,7 +805,8 @@ struct Manager : VeldManager {
 
 TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
     const std::string text = file(
-        "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n#3=CC_DESIGN_APPROVAL($,());",
+        "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n"
+        "#3=CC_DESIGN_SECURITY_CLASSIFICATION($,());",
         ap203);
     veld_on_message([](const VeldMessage&) {});  // comes from all threads
     std::atomic<int> sound{0};
