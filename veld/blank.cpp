@@ -34,11 +34,6 @@ const char* usual_blank(const VeldField& field) {
 
 }  // namespace
 
-std::size_t veld_slot_size(VeldKind kind) {
-    if (std::size_t size = number_size(kind)) return size;
-    return kind == VeldKind::enumeration ? sizeof(int) : sizeof(void*);
-}
-
 bool veld_is_zero(VeldKind kind, const void* slot) {
     static const char zeros[8] = {};
     std::size_t size = number_size(kind);

@@ -11,7 +11,6 @@ const char* veld_blank(VeldObject* object, const VeldField& field, void* slot);
 // be written so anyway.
 void veld_keep_text(VeldObject* object, const VeldField& field, void* slot, const char* text, std::size_t length);
 
-std::size_t veld_slot_size(VeldKind kind);
 bool veld_is_zero(VeldKind kind, const void* slot);  // false for what is no number
 // Whether the slot of a number, enumeration value or text holds what stands for none: 0, -1 or null.
 bool veld_is_unset(VeldKind kind, const void* slot);
