@@ -25,10 +25,14 @@ struct VeldAggregate::Index {
         std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
     }
     unsigned room() const { return mask - mask / 4; }
-    unsigned place(std::uint64_t hash) const { return static_cast<unsigned>(hash * 0x9E3779B97F4A7C15u >> 32); }
-    void enter(unsigned i, std::uint64_t hash) {
-        unsigned place = this->place(hash);
-        while (places[place & mask]) ++place;
+    // Addresses in a row collide hardly ever, but would with those of others: `which` of so many hashes has its own
+    // places.
+    static unsigned place(std::uint64_t hash, unsigned which, unsigned hashes) {
+        return static_cast<unsigned>(hash * 0x9E3779B97F4A7C15u >> 32) * hashes + which;
+    }
+    void enter(unsigned i, std::uint64_t hash, unsigned which, unsigned hashes) {
+        unsigned place = this->place(hash, which, hashes);
+        while (places[place & mask]) place += hashes;
         places[place & mask] = i + 1;
         ++entries;
     }
@@ -185,9 +189,12 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
     constexpr std::size_t most = std::size_t{1} << 19;
     ++m_changes;
     if (!(m_flags & flag_walked)) return;
-    std::vector<VeldChange>& changes = noted_changes();
-    if (changes.size() == most) changes.erase(changes.begin(), changes.begin() + most / 2);
-    changes.push_back({this, place, taken_out, value});
+    try {
+        std::vector<VeldChange>& changes = noted_changes();
+        if (changes.size() == most) changes.erase(changes.begin(), changes.begin() + most / 2);
+        changes.push_back({this, place, taken_out, value});
+    } catch (const std::bad_alloc&) {  // to iterators it is one change too many
+    }
 }
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
@@ -517,13 +524,13 @@ template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Ind
     if (!index->covered) index->clear();
     auto enter = [&](unsigned i) {
         for (unsigned which = 0; which < sought.hashes; ++which)
-            if (std::uint64_t hash = sought.hash(at(i), which)) index->enter(i, hash);
+            if (std::uint64_t hash = sought.hash(at(i), which)) index->enter(i, hash, which, sought.hashes);
     };
     if (unsigned changed = index->changed; changed && changed <= index->covered) enter(changed - 1);
     index->changed = 0;
     for (unsigned& i = index->covered; i < end; ++i) enter(i);
     for (unsigned which = 0; which < sought.hashes; ++which)
-        for (unsigned place = index->place(sought.hash(which));; ++place) {
+        for (unsigned place = index->place(sought.hash(which), which, sought.hashes);; place += sought.hashes) {
             unsigned found = index->places[place & index->mask];
             if (!found) break;
             if (sought.is_at(at(found - 1), which)) return found - 1;
