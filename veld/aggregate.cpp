@@ -179,7 +179,7 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 // changes. Instead they look up here what has changed since they moved last. Each design has a list, and so has each
 // aggregate outside. It goes back a quarter of a million changes of aggregates that iterators may stand in. That is
 // exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet some again.
-std::vector<VeldChange>& VeldAggregate::noted_changes() noexcept {
+std::vector<VeldChange>& VeldAggregate::noted_changes() {
     if (VeldDesignSection* section = design_section()) return section->store().changes();
     if (!own_changes()) own_changes() = new std::vector<VeldChange>;
     return *own_changes();

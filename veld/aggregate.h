@@ -141,7 +141,7 @@ private:
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
-    std::vector<VeldChange>& noted_changes() noexcept;
+    std::vector<VeldChange>& noted_changes();
     std::vector<VeldChange>*& own_changes() noexcept { return static_cast<std::vector<VeldChange>**>(m_data)[-1]; }
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
