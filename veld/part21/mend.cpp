@@ -38,11 +38,12 @@ public:
     }
 
     Mended result() const {
-        bool misplaced = !m_fits && m_guessed;  // the values may be those of other attributes
+        bool misplaced = !m_fits && is_changed();  // the values may be those of other attributes
         return {m_text, m_slips, m_damage, m_losses || misplaced, {m_lost.begin, m_lost.end}};
     }
 
 private:
+    bool is_changed() const { return m_losses || !m_slips.empty() || !m_damage.empty(); }
     const char* skip(const char* p) const {
         // Older editions of the standard have directives for printing between tokens.
         while ((p = p21::skip(p, m_bounds)), *p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\') p += 3;
@@ -79,7 +80,7 @@ private:
             int has = 0, usual = (*m_count)(keyword, combined);
             p = skip(read_list(p, 0, has));
             m_fits &= usual < 0 || usual == has;
-            if (has < usual && (m_guessed || m_losses)) {
+            if (has < usual && is_changed()) {
                 m_text.pop_back();
                 while (has < usual) m_text += has++ ? ",$" : "$";
                 m_text += ')';
@@ -114,13 +115,11 @@ private:
                 ++count;
                 tell(m_slips, no_value);
             } else if (*p != ')' && p != m_end) {
-                m_guessed = true;
                 tell(m_slips, no_comma);
             }
         }
         m_text += ')';
         if (p != m_end) return p + 1;
-        m_guessed = true;
         tell(m_damage, no_parenthesis);
         return p;
     }
@@ -220,9 +219,8 @@ private:
     std::string m_text;
     std::vector<const char*> m_slips, m_damage;
     int m_losses = 0;
-    Span m_lost;             // the first one
-    bool m_fits = true;      // the entities have so many values
-    bool m_guessed = false;  // where they begin
+    Span m_lost;         // the first one
+    bool m_fits = true;  // the entities have so many values
 };
 
 }  // namespace
@@ -242,9 +240,11 @@ Mended mend(Span record, const ValueCount& count) {
         joined += *p;
     }
     bool hole = p != record.end;
-    joined.erase(static_cast<std::size_t>(trimmed(joined.data(), joined.data() + joined.size()) - joined.data()));
-    bool ended = !joined.empty() && joined.back() == ';';
-    if (!ended && (joined.empty() || joined.back() != ')')) return {{}, {}, {}, true, {}};  // broken off
+    // What follows the last of these belongs to no record, or to a value that is broken off.
+    std::size_t size = joined.find_last_of(";)") + 1;
+    bool lossy = hole || trimmed(joined.data() + size, joined.data() + joined.size()) != joined.data() + size;
+    joined.resize(size);
+    bool ended = size && joined.back() == ';';
     if (!ended) joined += ';';
 
     Reading best(joined, Quotes::usual, count);
@@ -254,7 +254,7 @@ Mended mend(Span record, const ValueCount& count) {
         if (other.is_better_than(best)) best = std::move(other);
     }
     Mended mended = best.result();
-    mended.lossy |= hole || mended.text.empty();
+    mended.lossy |= lossy || mended.text.empty();
     if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");
     if (!ended) mended.damage.push_back(no_semicolon);
     return mended;

@@ -356,7 +356,7 @@ void VeldP21Reader::find_broken_record() {
     Head head;
     if (head_at(begin, m_bounds, head)) {
         const char* end = sound_end(head.text, {m_bounds.end, gap.end});  // its comments don't go on beyond the next
-        if (end && (end <= gap.end || is_one(head, gap.end)) && enter(head, head.text)) {
+        if (end && (end <= gap.end || (is_followed(end) && is_one(head, gap.end))) && enter(head, head.text)) {
             m_next = end;
             return;
         }

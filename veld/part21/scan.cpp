@@ -141,8 +141,10 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
+    bool in_text = false;  // as far as one can tell in a broken record
     for (++p; p < bounds.end; ++p) {
-        if (*p == '#' && begins_statement(p, bounds)) return {p, p};
+        if (*p == '\'') in_text = p[-1] == '(' || p[-1] == ',';
+        if (*p == '#' && !in_text && begins_statement(p, bounds)) return {p, p};
         if ((!is_break(*p) && *p != ';' && *p != ')') || p + 1 == bounds.end) continue;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
