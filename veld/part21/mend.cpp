@@ -44,11 +44,7 @@ public:
 
 private:
     bool is_changed() const { return m_losses || !m_slips.empty() || !m_damage.empty(); }
-    const char* skip(const char* p) const {
-        // Older editions of the standard have directives for printing between tokens.
-        while ((p = p21::skip(p, m_bounds)), *p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\') p += 3;
-        return p;
-    }
+    const char* skip(const char* p) const { return p21::skip(p, m_bounds); }
     static void tell(std::vector<const char*>& remarks, const char* remark) {
         if (std::find(remarks.begin(), remarks.end(), remark) == remarks.end()) remarks.push_back(remark);
     }

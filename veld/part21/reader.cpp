@@ -334,7 +334,7 @@ void VeldP21Reader::find_record() {
     if (m_head.begin == m_next || head_at(m_next, m_bounds, m_head)) {
         const Head head = m_head;
         const char* end = record_end(head.text, m_bounds);
-        if (end && end[-2] == ')' && is_followed(end) && enter(head, head.text)) {
+        if (end && !is_name(end[-2]) && is_followed(end) && enter(head, head.text)) {
             m_next = end;
             return;
         }
@@ -355,8 +355,8 @@ void VeldP21Reader::find_broken_record() {
     Span gap = gap_after(begin, m_bounds);
     Head head;
     if (head_at(begin, m_bounds, head)) {
-        const char* end = sound_end(head.text, {m_bounds.end, gap.end});  // its comments don't go on beyond the next
-        if (end && (end <= gap.end || (is_followed(end) && is_one(head, gap.end))) && enter(head, head.text)) {
+        const char* end = sound_end(head.text, m_bounds);
+        if (end && (end <= gap.end || (is_followed(end) && is_one(head, gap.end, end))) && enter(head, head.text)) {
             m_next = end;
             return;
         }
@@ -400,13 +400,14 @@ ValueCount VeldP21Reader::usual_count() {
 }
 
 // A text can hold what looks like other records, from `next` on. It is one when its own record has its entity's values
-// so, unless there are more sound records otherwise.
-bool VeldP21Reader::is_one(const Head& head, const char* next) {
+// so, unless whole records follow one another until the same end or a broken one.
+bool VeldP21Reader::is_one(const Head& head, const char* next, const char* end) {
     Head other;
-    for (bool any = false; head_at(next, m_bounds, other); any = true) {
-        const char* end = sound_end(other.text, m_bounds);
-        if (!end || end == m_bounds.end || !begins_statement(next = skip(end), m_bounds)) break;
-        if (any) return false;
+    for (bool any = false; begins_statement(next, m_bounds); any = true) {
+        const char* its_end = head_at(next, m_bounds, other) ? sound_end(other.text, m_bounds) : nullptr;
+        if (its_end ? its_end >= end : any) return false;
+        if (!its_end) break;
+        next = skip(its_end);
     }
     if (*head.text == '(') return true;
     Span name{head.text, name_end(head.text + 1)};

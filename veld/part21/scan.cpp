@@ -5,27 +5,38 @@
 
 namespace p21 {
 
-const char* comment_end(const char* p, const Bounds& bounds) {
+static constexpr char closing[] = {'*', '/'};
+
+static bool looks_like_record(const char* p) {
+    if (*p != '#') return false;
+    do ++p;
+    while (is_digit(*p) || is_blank(*p));
+    return *p == '=';
+}
+
+const char* long_comment_end(const char* p, const Bounds& bounds) {
     if (p < bounds.no_comment_end || p + 2 > bounds.next_comment_end) {
+        const char* end = std::search(p + 2, bounds.file_end, std::begin(closing), std::end(closing));
         bounds.no_comment_end = p;
-        bounds.next_comment_end = bounds.file_end;
-        auto left = [&bounds](const char* from) { return static_cast<std::size_t>(bounds.file_end - from); };
-        for (const char* star = p + 2; star < bounds.file_end; ++star) {
-            star = static_cast<const char*>(std::memchr(star, '*', left(star)));
-            if (!star || left(star) < 2) break;
-            if (star[1] != '/') continue;
-            bounds.next_comment_end = star;
-            break;
+        bounds.next_comment_end = bounds.unclosed = end;
+        // What has a hole, or runs over a record into another comment, lost its own end.
+        for (bool another = false; end != bounds.file_end && --bounds.unclosed > p;) {
+            const char* q = bounds.unclosed;
+            if ((!*q && !is_lone_nul(q)) || (another && looks_like_record(q))) break;
+            another |= *q == '/' && q[1] == '*';
         }
     }
-    if (bounds.next_comment_end == bounds.file_end) return nullptr;
-    return std::min(bounds.next_comment_end + 2, bounds.end - 1);
+    return p < bounds.unclosed ? nullptr : std::min(bounds.next_comment_end + 2, bounds.end - 1);
 }
 
 const char* skip_blanks(const char* p, const Bounds& bounds) {
     for (;;) {
         while (is_blank(*p) || is_lone_nul(p)) ++p;
-        const char* after = *p == '/' && p[1] == '*' ? comment_end(p, bounds) : nullptr;
+        if (*p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\') {
+            p += 3;  // older editions of the standard have directives for printing
+            continue;
+        }
+        const char* after = comment_end(p, bounds);
         if (!after) return p;
         p = after;
     }
@@ -57,7 +68,7 @@ const char* value_end(const char* p, const Bounds& bounds) {
                 --p;
                 break;
             case '/':
-                if (const char* after = p[1] == '*' ? comment_end(p, bounds) : nullptr) p = after - 1;
+                if (const char* after = comment_end(p, bounds)) p = after - 1;
                 break;
         }
     }
@@ -76,14 +87,18 @@ const char* record_end(const char* p, const Bounds& bounds) {
         p = next_mark(p, bounds.end);
         if (*p == ';') return p + 1;
         const char* begin = p;
-        p = *p == '\'' ? text_end(p, bounds) : *p == '/' && p[1] == '*' ? comment_end(p, bounds) : nullptr;
+        if (const char* after = comment_end(p, bounds)) {
+            p = after - 1;
+            continue;
+        }
+        p = *p == '\'' ? text_end(p, bounds) : nullptr;
         if (!p) return nullptr;
         constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
         if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
             gap_after(begin, bounds).end < p)
             return nullptr;
         if (*p == ',' || *p == ')') continue;
-        if (*begin == '\'' && *(p = skip(p, bounds)) != ',' && *p != ')') return nullptr;
+        if (*(p = skip(p, bounds)) != ',' && *p != ')') return nullptr;
         --p;
     }
 }
@@ -143,9 +158,10 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 Span gap_after(const char* p, const Bounds& bounds) {
     bool in_text = false;  // as far as one can tell in a broken record
     for (++p; p < bounds.end; ++p) {
-        if (*p == '\'') in_text = p[-1] == '(' || p[-1] == ',';
+        if (*p == '\'' || !*p) in_text = p[-1] == '(' || p[-1] == ',';
         if (*p == '#' && !in_text && begins_statement(p, bounds)) return {p, p};
         if ((!is_break(*p) && *p != ';' && *p != ')') || p + 1 == bounds.end) continue;
+        in_text = false;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
         p = next - 1;
@@ -221,7 +237,6 @@ const char* sound_end(const char* p, const Bounds& bounds) {
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.
 static const char* token_last(const char* p, const char* end) {
-    static constexpr char closing[] = {'*', '/'};
     if (*p == '\'') return std::find(p + 1, end, '\'');
     if (*p == '<') return std::find(p + 1, end, '>');
     if (*p != '/') return p;

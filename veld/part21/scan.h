@@ -48,21 +48,24 @@ inline int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 
 struct Bounds {
     const char* end;       // just after the last semicolon, or whatever else stops every token
     const char* file_end;  // comments can go on to there
-    // Between these, no comment ends.
-    mutable const char *no_comment_end = end, *next_comment_end = end;
+    // Between the first two no comment ends, and nothing closes those that begin before the third.
+    mutable const char *no_comment_end = end, *next_comment_end = end, *unclosed = end;
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
 };
 
-// Past the comment that begins at p, or to the last semicolon; null when nothing closes it, so that it is none.
-const char* comment_end(const char* p, const Bounds& bounds);
+// Past the comment that begins at p, or to the last semicolon; null when there is none, or nothing closes it.
+const char* long_comment_end(const char* p, const Bounds& bounds);
+inline const char* comment_end(const char* p, const Bounds& bounds) {
+    return *p == '/' && p[1] == '*' ? long_comment_end(p, bounds) : nullptr;
+}
 
 const char* skip_blanks(const char* p, const Bounds& bounds);
 
 // Past blanks and comments.
 inline const char* skip(const char* p, const Bounds& bounds) {
-    return static_cast<unsigned char>(*p) <= ' ' || *p == '/' ? skip_blanks(p, bounds) : p;
+    return static_cast<unsigned char>(*p) <= ' ' || *p == '/' || *p == '\\' ? skip_blanks(p, bounds) : p;
 }
 
 // The next semicolon, quote, slash or equals sign.
