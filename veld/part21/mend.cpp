@@ -54,7 +54,7 @@ private:
 
     void read(const char* p) {
         if (Head head; head_at(p, m_bounds, head)) {
-            m_text.append(p, head.number.end) += '=';
+            m_text.append(p, name_end(p + 1)) += '=';
             p = head.text;
         }
         bool combined = *p == '(';

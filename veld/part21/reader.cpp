@@ -417,16 +417,16 @@ bool VeldP21Reader::is_one(const Head& head, const char* next, const char* end) 
 
 // Notes the record and makes its object; false when that can not be done.
 bool VeldP21Reader::enter(const Head& head, const char* place) {
-    const char* digits = head.number.begin;
-    std::uint64_t number;
-    bool fits = p21::read_number(digits, number);
-    m_number = fits ? number : 0;
+    m_number = head.number;
     Target target = make_object(m_number, head.text);
     if (!target) return false;
     if (!m_number) {
-        m_messages.loss(0, head.begin, "No record can have the number #%.*s; it gets a new one.",
-                        printed(digits - head.number.begin), head.number.begin);
-        if (fits && !m_zero) m_zero = target;
+        const char* digits = head.begin + 1;
+        bool is_zero = p21::read_number(digits, m_number);
+        m_messages.loss(0, head.begin, "No record can have the number %.*s; it gets a new one.",
+                        printed(digits - head.begin), head.begin);
+        if (is_zero && !m_zero) m_zero = target;
+        m_number = 0;
         m_lacks_numbers = true;
     }
     m_records.push_back({m_number, target, place});

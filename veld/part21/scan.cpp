@@ -29,16 +29,15 @@ const char* long_comment_end(const char* p, const Bounds& bounds) {
     return p < bounds.unclosed ? nullptr : std::min(bounds.next_comment_end + 2, bounds.end - 1);
 }
 
-const char* skip_blanks(const char* p, const Bounds& bounds) {
-    for (;;) {
-        while (is_blank(*p) || is_lone_nul(p)) ++p;
-        if (*p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\') {
-            p += 3;  // older editions of the standard have directives for printing
-            continue;
-        }
-        const char* after = comment_end(p, bounds);
-        if (!after) return p;
-        p = after;
+const char* long_skip(const char* p, const Bounds& bounds) {
+    for (;; ++p) {
+        while (is_blank(*p)) ++p;
+        if (const char* after = comment_end(p, bounds))
+            p = after - 1;
+        else if (*p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\')
+            p += 2;
+        else if (!is_lone_nul(p))
+            return p;
     }
 }
 
@@ -131,15 +130,15 @@ bool is(Span word, const char* what) {
 static bool begins_record(const char* text) { return is_letter(*text) || *text == '(' || *text == '!'; }
 
 bool head_at(const char* p, const Bounds& bounds, Head& head) {
-    if (*p != '#') return false;
-    const char* digits = p + 1;
-    const char* end = digits;
-    while (is_digit(*end)) ++end;
+    if (*p != '#' || !is_digit(p[1])) return false;
+    const char* end = p + 1;
+    std::uint64_t number;
+    if (!read_number(end, number)) number = 0;
     const char* equals = skip(end, bounds);
-    if (end == digits || *equals != '=') return false;
+    if (*equals != '=') return false;
     const char* text = skip(equals + 1, bounds);
     if (!begins_record(text)) return false;
-    head = {p, {digits, end}, text};
+    head = {p, number, text};
     return true;
 }
 

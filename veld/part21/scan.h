@@ -36,6 +36,20 @@ inline int hex_digit(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
+// As tables: nothing is asked more often.
+struct Characters {
+    bool in_names[256] = {}, between_tokens[256] = {};
+    constexpr Characters() {
+        for (int c = 0; c < 256; ++c) {
+            in_names[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+            between_tokens[c] = c <= ' ' || c == '/' || c == '\\';
+        }
+    }
+};
+inline constexpr Characters characters;
+inline bool is_name(char c) { return characters.in_names[static_cast<unsigned char>(c)]; }
+inline bool is_between_tokens(char c) { return characters.between_tokens[static_cast<unsigned char>(c)]; }
+
 inline const char* trimmed(const char* begin, const char* end) {
     while (end > begin && is_blank(end[-1])) --end;
     return end;
@@ -61,11 +75,10 @@ inline const char* comment_end(const char* p, const Bounds& bounds) {
     return *p == '/' && p[1] == '*' ? long_comment_end(p, bounds) : nullptr;
 }
 
-const char* skip_blanks(const char* p, const Bounds& bounds);
-
-// Past blanks and comments.
+// Past blanks, comments and what older editions of the standard have to direct printers.
+const char* long_skip(const char* p, const Bounds& bounds);
 inline const char* skip(const char* p, const Bounds& bounds) {
-    return static_cast<unsigned char>(*p) <= ' ' || *p == '/' || *p == '\\' ? skip_blanks(p, bounds) : p;
+    return is_between_tokens(*p) ? long_skip(p, bounds) : p;
 }
 
 // The next semicolon, quote, slash or equals sign.
@@ -94,17 +107,6 @@ inline const char* text_end(const char* p, const Bounds& bounds) {
     if (p[1] == '\'' && p[2] != '\'') return p + 2;  // most texts are empty
     return long_text_end(p, bounds);
 }
-
-// Which characters can stand in a name, as a table: names are looked at more than anything else.
-struct NameCharacters {
-    bool can_stand[256] = {};
-    constexpr NameCharacters() {
-        for (int c = 0; c < 256; ++c)
-            can_stand[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
-    }
-};
-inline constexpr NameCharacters name_characters;
-inline bool is_name(char c) { return name_characters.can_stand[static_cast<unsigned char>(c)]; }
 
 inline const char* name_end(const char* p) {
     while (is_name(*p)) ++p;
@@ -147,7 +149,7 @@ bool is(Span word, const char* what);
 // The beginning of a record: "#12=", and behind it a name or the parenthesis of a combined record.
 struct Head {
     const char* begin = nullptr;
-    Span number;
+    std::uint64_t number;  // 0 also for one beyond 64 bits
     const char* text;
 };
 bool head_at(const char* p, const Bounds& bounds, Head& head);
