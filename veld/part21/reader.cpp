@@ -127,7 +127,7 @@ bool VeldP21Reader::find_header() {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
             const char* next = skip(word.end) + 1;
-            if (next != m_bounds.end && *(next = skip(next)) == '#' && begins_statement(next, m_bounds)) {
+            if (next != m_bounds.end && head_at(next = skip(next), m_bounds, m_head)) {
                 m_messages.error(0, word.begin, "The section %.*s has records: it is read as DATA.",
                                  printed(word.end - word.begin), word.begin);
                 m_next = next;

@@ -7,7 +7,8 @@ namespace p21 {
 
 static constexpr char closing[] = {'*', '/'};
 
-static bool looks_like_record(const char* p) {
+// Whether a record begins at p, as far as its equals sign. Lines that were cut at a fixed width can go on in its number.
+static bool begins_record(const char* p) {
     if (*p != '#') return false;
     do ++p;
     while (is_digit(*p) || is_blank(*p));
@@ -22,7 +23,7 @@ const char* long_comment_end(const char* p, const Bounds& bounds) {
         // What has a hole, or runs over a record into another comment, lost its own end.
         for (bool another = false; end != bounds.file_end && --bounds.unclosed > p;) {
             const char* q = bounds.unclosed;
-            if ((!*q && !is_lone_nul(q)) || (another && looks_like_record(q))) break;
+            if ((!*q && !is_lone_nul(q)) || (another && begins_record(q))) break;
             another |= *q == '/' && q[1] == '*';
         }
     }
@@ -94,7 +95,7 @@ const char* record_end(const char* p, const Bounds& bounds) {
         if (!p) return nullptr;
         constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
         if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
-            gap_after(begin, bounds).end < p)
+            gap_after(begin, Bounds(p)).end < p)
             return nullptr;
         if (*p == ',' || *p == ')') continue;
         if (*(p = skip(p, bounds)) != ',' && *p != ')') return nullptr;
@@ -127,8 +128,6 @@ bool is(Span word, const char* what) {
     return p == word.end && !*what;
 }
 
-static bool begins_record(const char* text) { return is_letter(*text) || *text == '(' || *text == '!'; }
-
 bool head_at(const char* p, const Bounds& bounds, Head& head) {
     if (*p != '#' || !is_digit(p[1])) return false;
     const char* end = p + 1;
@@ -137,17 +136,13 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
     const char* equals = skip(end, bounds);
     if (*equals != '=') return false;
     const char* text = skip(equals + 1, bounds);
-    if (!begins_record(text)) return false;
+    if (!is_letter(*text) && *text != '(' && *text != '!') return false;
     head = {p, number, text};
     return true;
 }
 
 bool begins_statement(const char* p, const Bounds& bounds) {
-    if (*p == '#') {  // lines that were cut at a fixed width can go on in the middle of its number
-        while (is_digit(p[1]) || is_break(p[1])) ++p;
-        p = skip(p + 1, bounds);
-        return *p == '=' && begins_record(skip(p + 1, bounds));
-    }
+    if (begins_record(p)) return true;
     Span word = word_at(p);
     if (!is_known(word)) return false;
     p = skip(word.end, bounds);
