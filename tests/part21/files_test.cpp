@@ -358,7 +358,8 @@ TEST_F(Exchange, OddFilesAreRead) {
          8, "goes on", false},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;\n/*\nDATA;\n*/", 0, nullptr, false},
-        {header + "ENDSEC;\nDTA;\n" + records + end, 5, "read as DATA", false},
+        {header + "ENDSEC;\nDTA;\n" + records + end, 6, "no DATA;", false},
+        {header + "ENDSEC;\nDA'TA;\n" + records + end, 6, "no DATA;", true},
         {"ISO-1030-21;\nHEADER;\nFILE_SCHEMA(('X'));\nENDSEC;\nDATA;\n" + records + end, 0, nullptr, false},
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
     };

@@ -108,11 +108,17 @@ bool VeldP21Reader::find_header() {
     const char* begin = m_next;
     bool known = false, in_header = true;
     while (m_next < m_bounds.end) {
-        Span word = word_at(skip(m_next));
+        const char* p = skip(m_next);
+        if (known && head_at(p, m_bounds, m_head)) {
+            m_messages.error(0, p, "There is no DATA; before these records.");
+            m_next = p;
+            return true;
+        }
+        Span word = word_at(p);
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
         if (!known)  // one odd word before the header makes no other file of it
-            if (const char* p = gap_after(m_next, m_bounds).end; p != m_bounds.end && is(word_at(p), "HEADER")) {
-                m_next = p;
+            if (const char* next = gap_after(p, m_bounds).end; next != m_bounds.end && is(word_at(next), "HEADER")) {
+                m_next = next;
                 continue;
             }
         if (!known || is(word, "END-ISO-10303-21")) break;
@@ -126,13 +132,6 @@ bool VeldP21Reader::find_header() {
         } else if (word.size() && *skip(word.end) == '(') {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
-            const char* next = skip(word.end) + 1;
-            if (next != m_bounds.end && head_at(next = skip(next), m_bounds, m_head)) {
-                m_messages.error(0, word.begin, "The section %.*s has records: it is read as DATA.",
-                                 printed(word.end - word.begin), word.begin);
-                m_next = next;
-                return true;
-            }
             if (!keep_section(word)) leave_out_section(word);
         } else {
             leave_out(word.begin, 0);
@@ -199,11 +198,13 @@ void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
 }
 
 void VeldP21Reader::leave_out_section(Span name) {
-    m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
     for (m_next = name.end; m_next < m_bounds.end; m_next = gap_after(m_next, m_bounds).end) {
-        Span word = word_at(skip(m_next));
-        if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) return;
+        const char* p = skip(m_next);
+        if (head_at(p, m_bounds, m_head)) return;  // the name was a broken DATA
+        Span word = word_at(p);
+        if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) break;
     }
+    m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
 }
 
 // Lasting names of what the file holds, and what it refers to in others, stay beside the header as they are.
