@@ -7,12 +7,17 @@ namespace p21 {
 
 static constexpr char closing[] = {'*', '/'};
 
-// Whether a record begins at p, as far as its equals sign. Lines that were cut at a fixed width can go on in its number.
+static bool begins_values(const char* text) { return is_letter(*text) || *text == '(' || *text == '!'; }
+
+// As far as one sees without looking for the ends of comments. Lines that were cut can go on in the number.
 static bool begins_record(const char* p) {
     if (*p != '#') return false;
     do ++p;
     while (is_digit(*p) || is_blank(*p));
-    return *p == '=';
+    if (*p != '=') return false;
+    do ++p;
+    while (is_blank(*p));
+    return begins_values(p) || is_between_tokens(*p);
 }
 
 const char* long_comment_end(const char* p, const Bounds& bounds) {
@@ -136,7 +141,7 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
     const char* equals = skip(end, bounds);
     if (*equals != '=') return false;
     const char* text = skip(equals + 1, bounds);
-    if (!is_letter(*text) && *text != '(' && *text != '!') return false;
+    if (!begins_values(text)) return false;
     head = {p, number, text};
     return true;
 }
@@ -150,14 +155,17 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
-    bool in_text = false;  // as far as one can tell in a broken record
+    const char* stray = p;  // can stand before a record, unlike what begins a value in a broken one
+    bool in_text = false;   // as far as one can tell there
     for (++p; p < bounds.end; ++p) {
-        if (*p == '\'' || !*p) in_text = p[-1] == '(' || p[-1] == ',';
-        if (*p == '#' && !in_text && begins_statement(p, bounds)) return {p, p};
+        bool begins_value = (p[-1] == '(' || p[-1] == ',') && p - 1 != stray;
+        if (*p == '\'' || !*p) in_text = begins_value;
+        if (*p == '#' && !in_text && !begins_value && begins_statement(p, bounds)) return {p, p};
         if ((!is_break(*p) && *p != ';' && *p != ')') || p + 1 == bounds.end) continue;
         in_text = false;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
+        stray = next;
         p = next - 1;
     }
     return {bounds.end, bounds.end};
