@@ -422,12 +422,9 @@ bool VeldP21Reader::enter(const Head& head, const char* place) {
     Target target = make_object(m_number, head.text);
     if (!target) return false;
     if (!m_number) {
-        const char* digits = head.begin + 1;
-        bool is_zero = p21::read_number(digits, m_number);
         m_messages.loss(0, head.begin, "No record can have the number %.*s; it gets a new one.",
-                        printed(digits - head.begin), head.begin);
-        if (is_zero && !m_zero) m_zero = target;
-        m_number = 0;
+                        printed(name_end(head.begin + 1) - head.begin), head.begin);
+        if (head.begin[1] == '0' && !m_zero) m_zero = target;  // others are beyond 64 bits
         m_lacks_numbers = true;
     }
     m_records.push_back({m_number, target, place});

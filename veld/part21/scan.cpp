@@ -92,19 +92,18 @@ const char* record_end(const char* p, const Bounds& bounds) {
         p = next_mark(p, bounds.end);
         if (*p == ';') return p + 1;
         const char* begin = p;
-        if (const char* after = comment_end(p, bounds)) {
-            p = after - 1;
-            continue;
-        }
-        p = *p == '\'' ? text_end(p, bounds) : nullptr;
+        p = *p == '\'' ? text_end(p, bounds) : comment_end(p, bounds);
         if (!p) return nullptr;
-        constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
-        if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
-            gap_after(begin, Bounds(p)).end < p)
-            return nullptr;
-        if (*p == ',' || *p == ')') continue;
-        if (*(p = skip(p, bounds)) != ',' && *p != ')') return nullptr;
-        --p;
+        if (*begin == '\'') {
+            constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
+            if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
+                gap_after(begin, Bounds(p)).end < p)
+                return nullptr;
+            p = skip(p, bounds);
+            if (*p != ',' && *p != ')') return nullptr;
+        } else {
+            --p;
+        }
     }
 }
 
