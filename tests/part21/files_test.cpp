@@ -420,7 +420,7 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
     }
     // Nor are many values without commas in one list.
     const char* const lists[][2] = {{"NO_SUCH((", "'a'(1)"},      {"PERSON('1',$,$,(", "'a'(1)"},
-                                    {"CLOSED_SHELL('',(", "#2 "}, {"NO_SUCH((1", ",'a#2='"},
+                                    {"CLOSED_SHELL('',(", "#2 "}, {"NO_SUCH((1", ",'see #2='"},
                                     {"PRODUCT(('a'", "'a'#9"},    {"FACE('',(#2));$(", "#3=END-ISO-10303-21;$"}};
     for (auto& [begin, value] : lists) {
         std::string list = begin;

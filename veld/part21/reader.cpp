@@ -403,9 +403,8 @@ ValueCount VeldP21Reader::usual_count() {
 // A text can hold what looks like other records, from `next` on. It is one when its own record has its entity's values
 // so, unless whole records follow one another until the same end or a broken one.
 bool VeldP21Reader::is_one(const Head& head, const char* next, const char* end) {
-    Head other;
-    for (bool any = false; begins_statement(next, m_bounds); any = true) {
-        const char* its_end = head_at(next, m_bounds, other) ? sound_end(other.text, m_bounds) : nullptr;
+    for (bool any = false; *next == '#' && begins_statement(next, m_bounds); any = true) {
+        const char* its_end = sound_end(skip(std::strchr(next, '=') + 1), m_bounds);
         if (its_end ? its_end >= end : any) return false;
         if (!its_end) break;
         next = skip(its_end);
