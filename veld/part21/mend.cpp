@@ -235,10 +235,10 @@ Mended mend(Span record, const ValueCount& count) {
         in_text ^= *p == '\'';
         joined += *p;
     }
-    bool hole = p != record.end;
     // What follows the last of these belongs to no record, or to a value that is broken off.
     std::size_t size = joined.find_last_of(";)") + 1;
-    bool lossy = hole || trimmed(joined.data() + size, joined.data() + joined.size()) != joined.data() + size;
+    bool lossy =
+        p != record.end || trimmed(joined.data() + size, joined.data() + joined.size()) != joined.data() + size;
     joined.resize(size);
     bool ended = size && joined.back() == ';';
     if (!ended) joined += ';';
