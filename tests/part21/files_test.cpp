@@ -271,10 +271,13 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
 TEST_F(Exchange, OneWrongByteCostsOneRecord) {
     veld_on_message([](const VeldMessage&) {});
     const std::string before = "#1=CARTESIAN_POINT('a',(1.,2.));\n",
-                      after = "\n#3=VERTEX_POINT('c',#1);\n#4=VERTEX_POINT('',#3);", bytes = "';(),#=*/\n\\.A\0"s;
+                      after = "\n/* b */\n#3=VERTEX_POINT('c',#1);/* d */#4=VERTEX_POINT('',#3);",
+                      bytes = "';(),#=*/\n\\.A\0"s;
     for (const std::string damaged :
          {"#2=PRODUCT('it''s','','x',(#9,#8));", "#2=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.));",
-          "#2=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.5),#9);", "#2=NO_SUCH('b',(1.5,$),#9);"})
+          "#2=MEASURE_WITH_UNIT(LENGTH_MEASURE(2.5),#9);", "#2=NO_SUCH('b',(1.5,$),#9);",
+          "/* a */#2=PRODUCT_DEFI\nNITION('#5=A(1);','',#9,#3);",
+          "#2=CURVE_STYLE('',#3,POSITIVE_LENGTH_MEASURE(1.),$);"})
         for (std::size_t at = before.size(); at <= before.size() + damaged.size(); ++at)
             for (std::size_t i = 0; i <= 2 * bytes.size(); ++i) {
                 std::string text = before + damaged + after;
@@ -358,7 +361,8 @@ TEST_F(Exchange, OddFilesAreRead) {
          8, "goes on", false},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;\n/*\nDATA;\n*/", 0, nullptr, false},
-        {header + "ENDSEC;\nDTA;\n" + records + end, 5, "read as DATA", false},
+        {header + "ENDSEC;\nDTA;\n" + records + end, 6, "no DATA;", false},
+        {header + "ENDSEC;\nDA'TA;\n" + records + end, 6, "no DATA;", true},
         {"ISO-1030-21;\nHEADER;\nFILE_SCHEMA(('X'));\nENDSEC;\nDATA;\n" + records + end, 1, "begin with ISO", false},
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
     };
@@ -415,11 +419,9 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
         }
     }
     // Nor are many values without commas in one list.
-    const char* const lists[][2] = {{"NO_SUCH((", "'a'(1)"},
-                                    {"PERSON('1',$,$,(", "'a'(1)"},
-                                    {"CLOSED_SHELL('',(", "#2 "},
-                                    {"PRODUCT(('a'", "'a'#9"},
-                                    {"FACE('',(#2));$(", "#3=END-ISO-10303-21;$"}};
+    const char* const lists[][2] = {{"NO_SUCH((", "'a'(1)"},      {"PERSON('1',$,$,(", "'a'(1)"},
+                                    {"CLOSED_SHELL('',(", "#2 "}, {"NO_SUCH((1", ",'see #2='"},
+                                    {"PRODUCT(('a'", "'a'#9"},    {"FACE('',(#2));$(", "#3=END-ISO-10303-21;$"}};
     for (auto& [begin, value] : lists) {
         std::string list = begin;
         for (int i = 0; i < count; ++i) list += value;

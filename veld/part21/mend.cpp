@@ -38,16 +38,13 @@ public:
     }
 
     Mended result() const {
-        bool misplaced = !m_fits && m_guessed;  // the values may be those of other attributes
+        bool misplaced = !m_fits && is_changed();  // the values may be those of other attributes
         return {m_text, m_slips, m_damage, m_losses || misplaced, {m_lost.begin, m_lost.end}};
     }
 
 private:
-    const char* skip(const char* p) const {
-        // Older editions of the standard have directives for printing between tokens.
-        while ((p = p21::skip(p, m_bounds)), *p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\') p += 3;
-        return p;
-    }
+    bool is_changed() const { return m_losses || !m_slips.empty() || !m_damage.empty(); }
+    const char* skip(const char* p) const { return p21::skip(p, m_bounds); }
     static void tell(std::vector<const char*>& remarks, const char* remark) {
         if (std::find(remarks.begin(), remarks.end(), remark) == remarks.end()) remarks.push_back(remark);
     }
@@ -57,7 +54,7 @@ private:
 
     void read(const char* p) {
         if (Head head; head_at(p, m_bounds, head)) {
-            m_text.append(p, head.number.end) += '=';
+            m_text.append(p, name_end(p + 1)) += '=';
             p = head.text;
         }
         bool combined = *p == '(';
@@ -79,7 +76,7 @@ private:
             int has = 0, usual = (*m_count)(keyword, combined);
             p = skip(read_list(p, 0, has));
             m_fits &= usual < 0 || usual == has;
-            if (has < usual && (m_guessed || m_losses)) {
+            if (has < usual && is_changed()) {
                 m_text.pop_back();
                 while (has < usual) m_text += has++ ? ",$" : "$";
                 m_text += ')';
@@ -114,13 +111,11 @@ private:
                 ++count;
                 tell(m_slips, no_value);
             } else if (*p != ')' && p != m_end) {
-                m_guessed = true;
                 tell(m_slips, no_comma);
             }
         }
         m_text += ')';
         if (p != m_end) return p + 1;
-        m_guessed = true;
         tell(m_damage, no_parenthesis);
         return p;
     }
@@ -220,9 +215,8 @@ private:
     std::string m_text;
     std::vector<const char*> m_slips, m_damage;
     int m_losses = 0;
-    Span m_lost;             // the first one
-    bool m_fits = true;      // the entities have so many values
-    bool m_guessed = false;  // where they begin
+    Span m_lost;         // the first one
+    bool m_fits = true;  // the entities have so many values
 };
 
 }  // namespace
@@ -241,10 +235,12 @@ Mended mend(Span record, const ValueCount& count) {
         in_text ^= *p == '\'';
         joined += *p;
     }
-    bool hole = p != record.end;
-    joined.erase(static_cast<std::size_t>(trimmed(joined.data(), joined.data() + joined.size()) - joined.data()));
-    bool ended = !joined.empty() && joined.back() == ';';
-    if (!ended && (joined.empty() || joined.back() != ')')) return {{}, {}, {}, true, {}};  // broken off
+    // What follows the last of these belongs to no record, or to a value that is broken off.
+    std::size_t size = joined.find_last_of(";)") + 1;
+    bool lossy =
+        p != record.end || trimmed(joined.data() + size, joined.data() + joined.size()) != joined.data() + size;
+    joined.resize(size);
+    bool ended = size && joined.back() == ';';
     if (!ended) joined += ';';
 
     Reading best(joined, Quotes::usual, count);
@@ -254,7 +250,7 @@ Mended mend(Span record, const ValueCount& count) {
         if (other.is_better_than(best)) best = std::move(other);
     }
     Mended mended = best.result();
-    mended.lossy |= hole || mended.text.empty();
+    mended.lossy |= lossy || mended.text.empty();
     if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");
     if (!ended) mended.damage.push_back(no_semicolon);
     return mended;

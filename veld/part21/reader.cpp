@@ -108,12 +108,18 @@ bool VeldP21Reader::find_header() {
     const char* begin = m_next;
     bool known = false, in_header = true;
     while (m_next < m_bounds.end) {
-        Span word = word_at(skip(m_next));
+        const char* p = skip(m_next);
+        if (known && head_at(p, m_bounds, m_head)) {
+            m_messages.error(0, p, "There is no DATA; before these records.");
+            m_next = p;
+            return true;
+        }
+        Span word = word_at(p);
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
         if (!known)  // one odd word before the header makes no other file of it
-            if (const char* p = gap_after(m_next, m_bounds).end; p != m_bounds.end && is(word_at(p), "HEADER")) {
-                m_messages.warning(0, m_next, "The file does not begin with ISO-10303-21.");
-                m_next = p;
+            if (const char* next = gap_after(p, m_bounds).end; next != m_bounds.end && is(word_at(next), "HEADER")) {
+                m_messages.warning(0, p, "The file does not begin with ISO-10303-21.");
+                m_next = next;
                 continue;
             }
         if (!known || is(word, "END-ISO-10303-21")) break;
@@ -127,13 +133,6 @@ bool VeldP21Reader::find_header() {
         } else if (word.size() && *skip(word.end) == '(') {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
-            const char* next = skip(word.end) + 1;
-            if (next != m_bounds.end && *(next = skip(next)) == '#' && begins_statement(next, m_bounds)) {
-                m_messages.error(0, word.begin, "The section %.*s has records: it is read as DATA.",
-                                 printed(word.end - word.begin), word.begin);
-                m_next = next;
-                return true;
-            }
             if (!keep_section(word)) leave_out_section(word);
         } else {
             leave_out(word.begin, 0);
@@ -200,11 +199,13 @@ void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
 }
 
 void VeldP21Reader::leave_out_section(Span name) {
-    m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
     for (m_next = name.end; m_next < m_bounds.end; m_next = gap_after(m_next, m_bounds).end) {
-        Span word = word_at(skip(m_next));
-        if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) return;
+        const char* p = skip(m_next);
+        if (head_at(p, m_bounds, m_head)) return;  // the name was a broken DATA
+        Span word = word_at(p);
+        if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) break;
     }
+    m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
 }
 
 // Lasting names of what the file holds, and what it refers to in others, stay beside the header as they are.
@@ -335,7 +336,7 @@ void VeldP21Reader::find_record() {
     if (m_head.begin == m_next || head_at(m_next, m_bounds, m_head)) {
         const Head head = m_head;
         const char* end = record_end(head.text, m_bounds);
-        if (end && end[-2] == ')' && is_followed(end) && enter(head, head.text)) {
+        if (end && !is_name(end[-2]) && is_followed(end) && enter(head, head.text)) {
             m_next = end;
             return;
         }
@@ -356,8 +357,8 @@ void VeldP21Reader::find_broken_record() {
     Span gap = gap_after(begin, m_bounds);
     Head head;
     if (head_at(begin, m_bounds, head)) {
-        const char* end = sound_end(head.text, {m_bounds.end, gap.end});  // its comments don't go on beyond the next
-        if (end && (end <= gap.end || is_one(head, gap.end)) && enter(head, head.text)) {
+        const char* end = sound_end(head.text, m_bounds);
+        if (end && (end <= gap.end || (is_followed(end) && is_one(head, gap.end, end))) && enter(head, head.text)) {
             m_next = end;
             return;
         }
@@ -401,13 +402,13 @@ ValueCount VeldP21Reader::usual_count() {
 }
 
 // A text can hold what looks like other records, from `next` on. It is one when its own record has its entity's values
-// so, unless there are more sound records otherwise.
-bool VeldP21Reader::is_one(const Head& head, const char* next) {
-    Head other;
-    for (bool any = false; head_at(next, m_bounds, other); any = true) {
-        const char* end = sound_end(other.text, m_bounds);
-        if (!end || end == m_bounds.end || !begins_statement(next = skip(end), m_bounds)) break;
-        if (any) return false;
+// so, unless whole records follow one another until the same end or a broken one.
+bool VeldP21Reader::is_one(const Head& head, const char* next, const char* end) {
+    for (bool any = false; *next == '#' && begins_statement(next, m_bounds); any = true) {
+        const char* its_end = sound_end(skip(std::strchr(next, '=') + 1), m_bounds);
+        if (its_end ? its_end >= end : any) return false;
+        if (!its_end) break;
+        next = skip(its_end);
     }
     if (*head.text == '(') return true;
     Span name{head.text, name_end(head.text + 1)};
@@ -417,16 +418,13 @@ bool VeldP21Reader::is_one(const Head& head, const char* next) {
 
 // Notes the record and makes its object; false when that can not be done.
 bool VeldP21Reader::enter(const Head& head, const char* place) {
-    const char* digits = head.number.begin;
-    std::uint64_t number;
-    bool fits = p21::read_number(digits, number);
-    m_number = fits ? number : 0;
+    m_number = head.number;
     Target target = make_object(m_number, head.text);
     if (!target) return false;
     if (!m_number) {
-        m_messages.loss(0, head.begin, "No record can have the number #%.*s; it gets a new one.",
-                        printed(digits - head.number.begin), head.number.begin);
-        if (fits && !m_zero) m_zero = target;
+        m_messages.loss(0, head.begin, "No record can have the number %.*s; it gets a new one.",
+                        printed(name_end(head.begin + 1) - head.begin), head.begin);
+        if (head.begin[1] == '0' && !m_zero) m_zero = target;  // others are beyond 64 bits
         m_lacks_numbers = true;
     }
     m_records.push_back({m_number, target, place});

@@ -86,7 +86,7 @@ private:
     void find_broken_record();
     void tell(const p21::Mended& mended, const char* place);
     p21::ValueCount usual_count();
-    bool is_one(const p21::Head& head, const char* next);
+    bool is_one(const p21::Head& head, const char* next, const char* end);
     bool enter(const p21::Head& head, const char* place);
     Target make_object(std::uint64_t number, const char* text);
     Target make_combined(const char* text);

@@ -5,29 +5,45 @@
 
 namespace p21 {
 
-const char* comment_end(const char* p, const Bounds& bounds) {
-    if (p < bounds.no_comment_end || p + 2 > bounds.next_comment_end) {
-        bounds.no_comment_end = p;
-        bounds.next_comment_end = bounds.file_end;
-        auto left = [&bounds](const char* from) { return static_cast<std::size_t>(bounds.file_end - from); };
-        for (const char* star = p + 2; star < bounds.file_end; ++star) {
-            star = static_cast<const char*>(std::memchr(star, '*', left(star)));
-            if (!star || left(star) < 2) break;
-            if (star[1] != '/') continue;
-            bounds.next_comment_end = star;
-            break;
-        }
-    }
-    if (bounds.next_comment_end == bounds.file_end) return nullptr;
-    return std::min(bounds.next_comment_end + 2, bounds.end - 1);
+static constexpr char closing[] = {'*', '/'};
+
+static bool begins_values(const char* text) { return is_letter(*text) || *text == '(' || *text == '!'; }
+
+// As far as one sees without looking for the ends of comments. Lines that were cut can go on in the number.
+static bool begins_record(const char* p) {
+    if (*p != '#') return false;
+    do ++p;
+    while (is_digit(*p) || is_blank(*p));
+    if (*p != '=') return false;
+    do ++p;
+    while (is_blank(*p));
+    return begins_values(p) || is_between_tokens(*p);
 }
 
-const char* skip_blanks(const char* p, const Bounds& bounds) {
-    for (;;) {
-        while (is_blank(*p) || is_lone_nul(p)) ++p;
-        const char* after = *p == '/' && p[1] == '*' ? comment_end(p, bounds) : nullptr;
-        if (!after) return p;
-        p = after;
+const char* long_comment_end(const char* p, const Bounds& bounds) {
+    if (p < bounds.no_comment_end || p + 2 > bounds.next_comment_end) {
+        const char* end = std::search(p + 2, bounds.file_end, std::begin(closing), std::end(closing));
+        bounds.no_comment_end = p;
+        bounds.next_comment_end = bounds.unclosed = end;
+        // What has a hole, or runs over a record into another comment, lost its own end.
+        for (bool another = false; end != bounds.file_end && --bounds.unclosed > p;) {
+            const char* q = bounds.unclosed;
+            if ((!*q && !is_lone_nul(q)) || (another && begins_record(q))) break;
+            another |= *q == '/' && q[1] == '*';
+        }
+    }
+    return p < bounds.unclosed ? nullptr : std::min(bounds.next_comment_end + 2, bounds.end - 1);
+}
+
+const char* long_skip(const char* p, const Bounds& bounds) {
+    for (;; ++p) {
+        while (is_blank(*p)) ++p;
+        if (const char* after = comment_end(p, bounds))
+            p = after - 1;
+        else if (*p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\')
+            p += 2;
+        else if (!is_lone_nul(p))
+            return p;
     }
 }
 
@@ -57,7 +73,7 @@ const char* value_end(const char* p, const Bounds& bounds) {
                 --p;
                 break;
             case '/':
-                if (const char* after = p[1] == '*' ? comment_end(p, bounds) : nullptr) p = after - 1;
+                if (const char* after = comment_end(p, bounds)) p = after - 1;
                 break;
         }
     }
@@ -76,15 +92,18 @@ const char* record_end(const char* p, const Bounds& bounds) {
         p = next_mark(p, bounds.end);
         if (*p == ';') return p + 1;
         const char* begin = p;
-        p = *p == '\'' ? text_end(p, bounds) : *p == '/' && p[1] == '*' ? comment_end(p, bounds) : nullptr;
+        p = *p == '\'' ? text_end(p, bounds) : comment_end(p, bounds);
         if (!p) return nullptr;
-        constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
-        if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
-            gap_after(begin, bounds).end < p)
-            return nullptr;
-        if (*p == ',' || *p == ')') continue;
-        if (*begin == '\'' && *(p = skip(p, bounds)) != ',' && *p != ')') return nullptr;
-        --p;
+        if (*begin == '\'') {
+            constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
+            if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
+                gap_after(begin, Bounds(p)).end < p)
+                return nullptr;
+            p = skip(p, bounds);
+            if (*p != ',' && *p != ')') return nullptr;
+        } else {
+            --p;
+        }
     }
 }
 
@@ -113,27 +132,21 @@ bool is(Span word, const char* what) {
     return p == word.end && !*what;
 }
 
-static bool begins_record(const char* text) { return is_letter(*text) || *text == '(' || *text == '!'; }
-
 bool head_at(const char* p, const Bounds& bounds, Head& head) {
-    if (*p != '#') return false;
-    const char* digits = p + 1;
-    const char* end = digits;
-    while (is_digit(*end)) ++end;
+    if (*p != '#' || !is_digit(p[1])) return false;
+    const char* end = p + 1;
+    std::uint64_t number;
+    if (!read_number(end, number)) number = 0;
     const char* equals = skip(end, bounds);
-    if (end == digits || *equals != '=') return false;
+    if (*equals != '=') return false;
     const char* text = skip(equals + 1, bounds);
-    if (!begins_record(text)) return false;
-    head = {p, {digits, end}, text};
+    if (!begins_values(text)) return false;
+    head = {p, number, text};
     return true;
 }
 
 bool begins_statement(const char* p, const Bounds& bounds) {
-    if (*p == '#') {  // lines that were cut at a fixed width can go on in the middle of its number
-        while (is_digit(p[1]) || is_break(p[1])) ++p;
-        p = skip(p + 1, bounds);
-        return *p == '=' && begins_record(skip(p + 1, bounds));
-    }
+    if (begins_record(p)) return true;
     Span word = word_at(p);
     if (!is_known(word)) return false;
     p = skip(word.end, bounds);
@@ -141,11 +154,17 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
+    const char* stray = p;  // can stand before a record, unlike what begins a value in a broken one
+    bool in_text = false;   // as far as one can tell there
     for (++p; p < bounds.end; ++p) {
-        if (*p == '#' && begins_statement(p, bounds)) return {p, p};
+        bool begins_value = (p[-1] == '(' || p[-1] == ',') && p - 1 != stray;
+        if (*p == '\'' || !*p) in_text = begins_value;
+        if (*p == '#' && !in_text && !begins_value && begins_statement(p, bounds)) return {p, p};
         if ((!is_break(*p) && *p != ';' && *p != ')') || p + 1 == bounds.end) continue;
+        in_text = false;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
+        stray = next;
         p = next - 1;
     }
     return {bounds.end, bounds.end};
@@ -219,7 +238,6 @@ const char* sound_end(const char* p, const Bounds& bounds) {
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.
 static const char* token_last(const char* p, const char* end) {
-    static constexpr char closing[] = {'*', '/'};
     if (*p == '\'') return std::find(p + 1, end, '\'');
     if (*p == '<') return std::find(p + 1, end, '>');
     if (*p != '/') return p;

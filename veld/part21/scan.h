@@ -36,6 +36,20 @@ inline int hex_digit(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
+// As tables: nothing is asked more often.
+struct Characters {
+    bool in_names[256] = {}, between_tokens[256] = {};
+    constexpr Characters() {
+        for (int c = 0; c < 256; ++c) {
+            in_names[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+            between_tokens[c] = c <= ' ' || c == '/' || c == '\\';
+        }
+    }
+};
+inline constexpr Characters characters;
+inline bool is_name(char c) { return characters.in_names[static_cast<unsigned char>(c)]; }
+inline bool is_between_tokens(char c) { return characters.between_tokens[static_cast<unsigned char>(c)]; }
+
 inline const char* trimmed(const char* begin, const char* end) {
     while (end > begin && is_blank(end[-1])) --end;
     return end;
@@ -48,21 +62,23 @@ inline int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 
 struct Bounds {
     const char* end;       // just after the last semicolon, or whatever else stops every token
     const char* file_end;  // comments can go on to there
-    // Between these, no comment ends.
-    mutable const char *no_comment_end = end, *next_comment_end = end;
+    // Between the first two no comment ends, and nothing closes those that begin before the third.
+    mutable const char *no_comment_end = end, *next_comment_end = end, *unclosed = end;
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
 };
 
-// Past the comment that begins at p, or to the last semicolon; null when nothing closes it, so that it is none.
-const char* comment_end(const char* p, const Bounds& bounds);
+// Past the comment that begins at p, or to the last semicolon; null when there is none, or nothing closes it.
+const char* long_comment_end(const char* p, const Bounds& bounds);
+inline const char* comment_end(const char* p, const Bounds& bounds) {
+    return *p == '/' && p[1] == '*' ? long_comment_end(p, bounds) : nullptr;
+}
 
-const char* skip_blanks(const char* p, const Bounds& bounds);
-
-// Past blanks and comments.
+// Past blanks, comments and what older editions of the standard have to direct printers.
+const char* long_skip(const char* p, const Bounds& bounds);
 inline const char* skip(const char* p, const Bounds& bounds) {
-    return static_cast<unsigned char>(*p) <= ' ' || *p == '/' ? skip_blanks(p, bounds) : p;
+    return is_between_tokens(*p) ? long_skip(p, bounds) : p;
 }
 
 // The next semicolon, quote, slash or equals sign.
@@ -91,17 +107,6 @@ inline const char* text_end(const char* p, const Bounds& bounds) {
     if (p[1] == '\'' && p[2] != '\'') return p + 2;  // most texts are empty
     return long_text_end(p, bounds);
 }
-
-// Which characters can stand in a name, as a table: names are looked at more than anything else.
-struct NameCharacters {
-    bool can_stand[256] = {};
-    constexpr NameCharacters() {
-        for (int c = 0; c < 256; ++c)
-            can_stand[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
-    }
-};
-inline constexpr NameCharacters name_characters;
-inline bool is_name(char c) { return name_characters.can_stand[static_cast<unsigned char>(c)]; }
 
 inline const char* name_end(const char* p) {
     while (is_name(*p)) ++p;
@@ -144,7 +149,7 @@ bool is(Span word, const char* what);
 // The beginning of a record: "#12=", and behind it a name or the parenthesis of a combined record.
 struct Head {
     const char* begin = nullptr;
-    Span number;
+    std::uint64_t number;  // 0 also for one beyond 64 bits
     const char* text;
 };
 bool head_at(const char* p, const Bounds& bounds, Head& head);
