@@ -95,7 +95,7 @@ private:
         if (std::any_of(p, m_end, is_name))
             lose(p, m_end);
         else if (p != m_end)
-            tell(m_damage, no_semicolon);
+            tell(m_damage, "Characters that belong to nothing end this record.");
     }
 
     const char* read_list(const char* p, std::size_t depth, int& count) {
