@@ -354,15 +354,16 @@ bool VeldP21Reader::is_followed(const char* end) {
 // Where the record ends is settled first, so that mending it touches no other.
 void VeldP21Reader::find_broken_record() {
     const char* begin = m_next;
-    Span gap = gap_after(begin, m_bounds);
     Head head;
     if (head_at(begin, m_bounds, head)) {
         const char* end = sound_end(head.text, m_bounds);
-        if (end && (end <= gap.end || (is_followed(end) && is_one(head, gap.end, end))) && enter(head, head.text)) {
+        const char* line = end ? line_with_record(head.text, end) : nullptr;
+        if (end && (line == end || (is_followed(end) && is_one(head, line, end))) && enter(head, head.text)) {
             m_next = end;
             return;
         }
     }
+    Span gap = gap_after(begin, m_bounds);
     Mended mended = mend({begin, gap.begin}, usual_count());
     m_messages.come_to(begin);
     m_mended.push_back({begin, std::move(mended.text)});
@@ -401,8 +402,8 @@ ValueCount VeldP21Reader::usual_count() {
     };
 }
 
-// A text can hold what looks like other records, from `next` on. It is one when its own record has its entity's values
-// so, unless whole records follow one another until the same end or a broken one.
+// A text can hold lines that look like other records, from `next` on. It is one when its own record has its entity's
+// values so, unless whole records follow one another until the same end or a broken one.
 bool VeldP21Reader::is_one(const Head& head, const char* next, const char* end) {
     for (bool any = false; *next == '#' && begins_statement(next, m_bounds); any = true) {
         const char* its_end = sound_end(skip(std::strchr(next, '=') + 1), m_bounds);

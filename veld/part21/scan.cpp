@@ -87,6 +87,14 @@ std::size_t list_size(const char* p, const Bounds& bounds) {
     return size;
 }
 
+const char* line_with_record(const char* p, const char* end) {
+    while ((p = std::find_if(p, end, is_break)) != end) {
+        p = std::find_if_not(p, end, is_blank);
+        if (p != end && begins_record(p)) return p;
+    }
+    return end;
+}
+
 const char* record_end(const char* p, const Bounds& bounds) {
     for (;; ++p) {
         p = next_mark(p, bounds.end);
@@ -97,7 +105,7 @@ const char* record_end(const char* p, const Bounds& bounds) {
         if (*begin == '\'') {
             constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
             if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
-                gap_after(begin, Bounds(p)).end < p)
+                line_with_record(begin, p) != p)
                 return nullptr;
             p = skip(p, bounds);
             if (*p != ',' && *p != ')') return nullptr;

@@ -138,8 +138,11 @@ inline const char* list_end(const char* p, const Bounds& bounds) {
 // How many values the list at p holds.
 std::size_t list_size(const char* p, const Bounds& bounds);
 
+// The first line between them that begins like a record; the end when there is none.
+const char* line_with_record(const char* p, const char* end);
+
 // Past the semicolon of the record at p, as far as one sees without looking at its values; null when one sees that
-// it is broken, or what looks like other records in its texts and comments.
+// it is broken, or that a text of it has such a line.
 const char* record_end(const char* p, const Bounds& bounds);
 
 // The word that begins a section, ends it or names a record; "ISO-10303-21" has characters that no other name has.
