@@ -391,9 +391,11 @@ struct SamePointer {
     bool is_at(const void* element, unsigned) const { return pointer_at(element) == value; }
 };
 
+}  // namespace
+
 // Two selects are the same when they hold the same object. The index has each by its object (0) and by itself (1), for
 // it may have been given another since.
-class SameHeld {
+class VeldAggregate::SameHeld {
 public:
     static constexpr unsigned element_size = sizeof(void*), hashes = 2;
 
@@ -413,8 +415,8 @@ private:
         if (which == 1 || !veld_is_object(value)) return value;
         auto* select = static_cast<VeldUnion*>(const_cast<void*>(value));
         // Most hold an entity object, and as the same member.
-        if (m_address && select->member() == m_member && veld_is_object(select->pointer()))
-            return m_address(select->pointer());
+        if (m_address && select->member() == m_member && veld_is_object(select->m_value.pointer))
+            return m_address(select->m_value.pointer);
         VeldObject* object = select;
         while (object->classType()->kind() == VeldKind::select) {
             VeldObject* held = object->objectAt(0);
@@ -428,8 +430,6 @@ private:
     unsigned m_member = VeldUnion::no_member;
     VeldAddress m_address = nullptr;  // of an object that is held as this member
 };
-
-}  // namespace
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);

@@ -126,6 +126,7 @@ protected:
 
 private:
     struct Index;
+    class SameHeld;
     struct Thinned;
     Index** index(bool is_set) noexcept;  // where it is, if there can be one
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }

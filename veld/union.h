@@ -19,7 +19,6 @@ public:
     // Position of the current member among the type's variables.
     unsigned member() const noexcept { return m_member; }
     void member(unsigned member) noexcept;
-    void* pointer() const noexcept { return m_value.pointer; }  // when the member is an object
 
 protected:
     // What the accessors of generated selects call, with the member's position.
@@ -47,6 +46,7 @@ protected:
     void put(unsigned member, const char* value);
 
 private:
+    friend class VeldAggregate;
     friend struct VeldMemberPath;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;

@@ -224,6 +224,7 @@ private:
 Mended mend(Span record, const ValueCount& count) {
     // Some writers cut lines at a fixed width, be it in the middle of a name or number.
     std::string joined;
+    joined.reserve(record.size() + 1);
     auto is_part = [](char c) { return is_name(c) || std::strchr(".#+-", c); };
     bool in_text = false, cut = false;
     const char* p = record.begin;

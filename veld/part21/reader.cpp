@@ -336,12 +336,19 @@ void VeldP21Reader::find_record() {
     if (m_head.begin == m_next || head_at(m_next, m_bounds, m_head)) {
         const Head head = m_head;
         const char* end = record_end(head.text, m_bounds);
-        if (end && !is_name(end[-2]) && is_followed(end) && enter(head, head.text)) {
+        if (end && !is_name(end[-2]) && is_followed(end) && !is_cut(head.text, end) && enter(head, head.text)) {
             m_next = end;
             return;
         }
     }
     find_broken_record();
+}
+
+// Whether a line ends in the middle of a name or number. That is looked for once a record was broken: where one line
+// was cut, others are too, and to find out when values are read takes longer.
+bool VeldP21Reader::is_cut(const char* text, const char* end) const {
+    return !m_mended.empty() && std::memchr(text, '\n', static_cast<std::size_t>(end - text)) &&
+           !sound_end(text, m_bounds);
 }
 
 // Whether a record ends here, and not in its middle, where a semicolon took another character's place.

@@ -83,6 +83,7 @@ private:
     bool goes_on();
     void find_record();
     bool is_followed(const char* end);
+    bool is_cut(const char* text, const char* end) const;
     void find_broken_record();
     void tell(const p21::Mended& mended, const char* place);
     p21::ValueCount usual_count();
