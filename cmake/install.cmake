@@ -7,12 +7,7 @@ install(TARGETS veld meklib EXPORT meklib
         LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
         ARCHIVE DESTINATION ${CMAKE_INSTALL_LIBDIR}
         INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-install(DIRECTORY frame/meklib ${PROJECT_BINARY_DIR}/frame/generated/include/meklib
-        DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-# The public headers of the runtime; all others are internal.
-foreach(header aggregate api design dictionary message object part21 schema_class text type union values veld)
-  install(FILES veld/${header}.h DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/veld)
-endforeach()
+install(DIRECTORY include/ ${PROJECT_BINARY_DIR}/frame/generated/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/meklib)
 install(EXPORT meklib FILE meklibConfig.cmake NAMESPACE meklib:: DESTINATION ${package})

@@ -56,7 +56,7 @@ const char new_file[] = "geometry/more.exp";
 
 // All that the runtime's objects can do stays within reach.
 TEST_F(SmallSchema, AccessorsHideNoMember) {
-    std::ifstream header(fs::path(SCHEMA) / "../veld/object.h");
+    std::ifstream header(fs::path(SCHEMA) / "../include/veld/object.h");
     std::string line, entity = "ENTITY line;\n";
     while (std::getline(header, line) && line != "class VELD_API VeldObject {") continue;
     std::set<std::string> members;
