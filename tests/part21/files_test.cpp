@@ -19,7 +19,9 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
         "ISO-10303-21;HEADER;FILE_DESCRIPTION(('a','b'),'2;1');FILE_NAME('n','2020-01-01T00:00:00',(''),(''),'p','s',''"
         ");"
         "FILE_SCHEMA(('AUTOMOTIVE_DESIGN','OTHER'));SECTION_LANGUAGE($,'en');OWN('x');ENDSEC;DATA;";
-    read(header + "#1=REPRESENTATION_ITEM('');ENDSEC;END-ISO-10303-21;");
+    std::string laid_out = header;
+    laid_out.insert(laid_out.find(";ENDSEC"), " /* a */");
+    read(laid_out + "#1=REPRESENTATION_ITEM('');ENDSEC;END-ISO-10303-21;");
     EXPECT_EQ(write()[0], header + "ENDSEC;END-ISO-10303-21;");
     int objects = 0;
     for (VeldWalk walk(design, nullptr); walk.next();) ++objects;
@@ -207,7 +209,11 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a',(1.,2.))", "DIRECTION('a',(1.,2.))"},
         {"#1=DIRECTION('a,(1.,2.));", "DIRECTION($,(1.,2.))"},
         {"#1=DIRECTION('a',(1.)) DIRECTION('b',(2.));", "DIRECTION('a',(1.))"},
-        {"#1=DIRECTION('a';", "DIRECTION('a',$)"},
+        {"#1=DIRECTION('a';", "DIRECTION('a')"},
+        {"#1=DIRECTION('a',(1.,2", "DIRECTION('a',(1.,$))"},
+        {"#1=DIRECTION('a',(1.,2.,));", "DIRECTION('a',(1.,2.))"},
+        {"#1=PRODUCT('Bolt 3/4'','',$,(#7));", "PRODUCT('Bolt 3/4''','',$,(#7))"},
+        {"#1=PRODUCT('a','b,'c',(#7));", "PRODUCT('a','b','c',(#7))"},
         {"#1=VECTOR('a',/*$,1.);", "VECTOR('a',$,1.)"},
         {"#1=NO_SUCH(.M.)/*;", "NO_SUCH(.M.)"},
         {"#1=(NO_SUCH(.M.)/*;", "(NO_SUCH(.M.))"},
@@ -218,7 +224,7 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=(LENGTH_UNIT(x y,.METRE.)NAMED_UNIT(*));", "(LENGTH_UNIT($,.METRE.)NAMED_UNIT(*))"},
         {"#1=DIRECTION;", nullptr},
         {"#1=", nullptr},
-        {"#1=DIRECTION('a); #9=DIRECTION('b',(1.));", "DIRECTION($,$)"},
+        {"#1=DIRECTION('a); #9=DIRECTION('b',(1.));", "DIRECTION($)"},
         {"#1 DIRECTION('a',(1.));", nullptr},
         {"#=DIRECTION('a',(1.));", nullptr},
         {"#1=(LENGTH_UNIT()SI_UNIT;", "LENGTH_UNIT($)"},
@@ -229,7 +235,6 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         read(
             file(std::string("#7=CARTESIAN_POINT('before',(1.));\n") + record + "\n#8=CARTESIAN_POINT('after',(1.));"));
         ASSERT_NE(design, nullptr);
-        EXPECT_GE(report.errors, 1u);
         ASSERT_FALSE(messages.empty());
         EXPECT_EQ(messages[0].line, 9u) << messages[0].text;
         auto written = write();
@@ -291,8 +296,47 @@ TEST_F(Exchange, OneWrongByteCostsOneRecord) {
                 ASSERT_TRUE(point && vertex && last) << text;
                 ASSERT_TRUE(point->coordinates()->size() == 2 && point->coordinates()->last() == 2) << text;
                 ASSERT_TRUE(vertex->vertex_geometry() == point && std::strcmp(vertex->name(), "c") == 0) << text;
-                ASSERT_TRUE(design->findObject(2) || report.lossy) << text;
+                ASSERT_TRUE(design->findObject(2) || report.lossy || report.warnings) << text;
             }
+}
+
+// What the grammar makes a text or comment is one, whatever it holds; a message tells where that may be wrong.
+TEST_F(Exchange, TextsAndCommentsMayHoldRecords) {
+    const struct {
+        std::string records;
+        const char *first, *second;  // what #1 and #2 are
+        std::uint64_t line;          // of the message; 0 when there is none
+        bool lossy;
+    } cases[] = {
+        {"#1=VERTEX_POINT('',#2);\n/* was: #2=CARTESIAN_POINT('old',(0.)); */\n#2=CARTESIAN_POINT('new',(5.));",
+         "VERTEX_POINT('',#2)", "CARTESIAN_POINT('new',(5.))", 0, false},
+        {"#1=VERTEX_POINT('',#2);\n/* was: #2=CARTESIAN_POINT('old',(0.)); /* moved "
+         "*/\n#2=CARTESIAN_POINT('new',(5.));",
+         "VERTEX_POINT('',#2)", "CARTESIAN_POINT('new',(5.))", 9, false},
+        {"#1=VERTEX_POINT('see #2=A(1);',$);\n#2=DIRECTION('',(1.));", "VERTEX_POINT('see #2=A(1);',$)",
+         "DIRECTION('',(1.))", 0, false},
+        {"#1=VERTEX_POINT('a\n#3=A(1);',$);\n#2=DIRECTION('',(1.));", "VERTEX_POINT('a#3=A(1);',$)",
+         "DIRECTION('',(1.))", 9, true},
+        {"#1=(CONVERSION_BASED_UNIT('\n#3=A(1);',$)LENGTH_UNIT()NAMED_UNIT(*));\n#2=DIRECTION('',(1.));",
+         "(CONVERSION_BASED_UNIT('#3=A(1);',$)LENGTH_UNIT()NAMED_UNIT(*))", "DIRECTION('',(1.))", 9, true},
+        // Two quotes are missing. Where the entity has other values, that costs no record between them.
+        {"#1=VERTEX_POINT(',$);\n#2=DIRECTION('',(1.));\n#3=PRODUCT(','','',$);", "VERTEX_POINT($,$)",
+         "DIRECTION('',(1.))", 8, true},
+        {"#1=VERTEX_POINT(',$);\n#2=DIRECTION('',(1.));\n#3=VERTEX_POINT(',$);",
+         "VERTEX_POINT(',$);#2=DIRECTION('',(1.));#3=VERTEX_POINT(',$)", "", 9, true},
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(one.records);
+        read(file(one.records));
+        EXPECT_EQ(report.lossy, one.lossy);
+        EXPECT_EQ(messages.empty(), !one.line);
+        if (one.line) {
+            EXPECT_EQ(messages[0].line, one.line) << messages[0].text;
+        }
+        auto written = write();
+        EXPECT_EQ(written[1], one.first);
+        EXPECT_EQ(written[2], one.second);
+    }
 }
 
 // A power failure or a broken copy leaves zeros in the place of what was there.
@@ -303,11 +347,11 @@ TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
         const char* remains;  // of #1
         bool lossy = true;
     } cases[] = {
-        {"#1=CARTESIAN_POINT('',(1.," + hole + "2.,3.));", "CARTESIAN_POINT($,$)"},
-        {"#1=CARTESIAN_POINT('',(1" + hole + "0.75,2.));", "CARTESIAN_POINT($,$)"},
-        {"#1=DIRECTION('a" + hole + "b',(1.));", "DIRECTION($,$)"},
+        {"#1=CARTESIAN_POINT('',(1.," + hole + "2.,3.));", "CARTESIAN_POINT('',(1.,$))"},
+        {"#1=CARTESIAN_POINT('',(1" + hole + "0.75,2.));", "CARTESIAN_POINT('',($))"},
+        {"#1=DIRECTION('a" + hole + "b',(1.));", "DIRECTION($)"},
         {"#1=DIRECTION('a',(1.))" + hole + "b',(1.));", "DIRECTION('a',(1.))"},
-        {"#1=NO_SUCH(1" + hole + "2);", ""},
+        {"#1=NO_SUCH(1" + hole + "2);", "NO_SUCH($)"},
         {"#1=DIRECTION('a',(1.));" + hole, "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a',(1.,\0\n2.));\0"s, "DIRECTION('a',(1.,2.))", false},
     };

@@ -187,8 +187,7 @@ TEST_F(Exchange, RecordsComeBackAsTheyWere) {
          "(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.))"},
         // Layout and case.
         {"Cartesian_Point /* a */ ( 'a' , ( 1. , /* ; */ 2. ) )", "CARTESIAN_POINT('a',(1.,2.))"},
-        {"\\N\\Direction/*\n#3=NO_SUCH(1);\n#4=NO_SUCH(2);\n*/('a\n#5=NO_SUCH(1);'\\F\\,(1.)) /* b */",
-         "DIRECTION('a#5=NO_SUCH(1);',(1.))"},
+        {"\\N\\Direction/*\n#3=NO_SUCH(1);\n#4=NO_SUCH(2);\n*/('a\n#5'\\F\\,(1.)) /* b */", "DIRECTION('a#5',(1.))"},
         {"crtpnt('',(1.))", "CARTESIAN_POINT('',(1.))"},
         {"B_SPLINE_CURVE('',1,(#20),.unspecified.,.t.,.f.)", "B_SPLINE_CURVE('',1,(#20),.UNSPECIFIED.,.T.,.F.)"},
         {"B_SPLINE_CURVE('',1.,(#20),.UNSPECIFIED.,.T.,.F.)", "B_SPLINE_CURVE('',1,(#20),.UNSPECIFIED.,.T.,.F.)"},

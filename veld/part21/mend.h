@@ -3,7 +3,6 @@
 
 #include <veld/part21/scan.h>
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -17,11 +16,8 @@ struct Mended {
     std::string lost;    // that, where it is known
 };
 
-// How many values a record holds for the entity of that name, or a combined record's part; -1 when nobody knows.
-using ValueCount = std::function<int(Span name, bool combined)>;
-
 // The text may begin with the record's number, and end with or without a semicolon. It takes time in proportion to its
 // size.
-Mended mend(Span record, const ValueCount& count);
+Mended mend(Span record);
 
 }  // namespace p21

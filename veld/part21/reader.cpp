@@ -109,7 +109,7 @@ bool VeldP21Reader::find_header() {
     bool known = false, in_header = true;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (known && head_at(p, m_bounds, m_head)) {
+        if (Head head; known && head_at(p, m_bounds, head)) {
             m_messages.error(0, p, "There is no DATA; before these records.");
             m_next = p;
             return true;
@@ -148,22 +148,18 @@ bool VeldP21Reader::find_header() {
 }
 
 void VeldP21Reader::find_header_record(Span keyword) {
-    const char* end = sound_record_end(keyword.begin, m_bounds);
+    const char* end = list_end(keyword.begin, m_bounds);
     const char* next = end ? skip(end) : nullptr;
-    if (next && *next == ';') {
-        m_next = next + 1;
-        m_headers.push_back({keyword.begin, {keyword.begin, m_next}});
-        return;
-    }
-    if (next && (begins_statement(next, m_bounds) || (is_letter(*next) && *skip(name_end(next)) == '('))) {
-        m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
-        m_next = next;
+    bool ended = next && *next == ';';
+    if (ended || (next && (begins_statement(next, m_bounds) || (is_letter(*next) && *skip(name_end(next)) == '(')))) {
+        if (!ended) m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
+        m_next = next + ended;
         m_headers.push_back({keyword.begin, std::string(keyword.begin, end) + ';'});
         return;
     }
     Span gap = gap_after(keyword.begin, m_bounds);
     m_next = gap.end;
-    Mended mended = mend({keyword.begin, gap.begin}, [](Span, bool) { return -1; });
+    Mended mended = mend({keyword.begin, gap.begin});
     tell(mended, keyword.begin);
     if (!mended.text.empty()) m_headers.push_back({keyword.begin, std::move(mended.text)});
 }
@@ -201,7 +197,7 @@ void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
 void VeldP21Reader::leave_out_section(Span name) {
     for (m_next = name.end; m_next < m_bounds.end; m_next = gap_after(m_next, m_bounds).end) {
         const char* p = skip(m_next);
-        if (head_at(p, m_bounds, m_head)) return;  // the name was a broken DATA
+        if (Head head; head_at(p, m_bounds, head)) return;  // the name was a broken DATA
         Span word = word_at(p);
         if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) break;
     }
@@ -262,6 +258,10 @@ void VeldP21Reader::find_records() {
     const char* rest = m_bounds.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
+        if (const char* comment = std::exchange(m_bounds.doubtful_comment, nullptr))
+            m_messages.warning(0, comment,
+                               "This comment holds a record and another one begins in it. If its own end is missing, "
+                               "records are lost.");
         if (*p == '#') {
             m_next = p;
             find_record();
@@ -333,55 +333,42 @@ bool VeldP21Reader::goes_on() {
 }
 
 void VeldP21Reader::find_record() {
-    if (m_head.begin == m_next || head_at(m_next, m_bounds, m_head)) {
-        const Head head = m_head;
-        const char* end = record_end(head.text, m_bounds);
-        if (end && !is_name(end[-2]) && is_followed(end) && !is_cut(head.text, end) && enter(head, head.text)) {
-            m_next = end;
+    Head head;
+    if (head_at(m_next, m_bounds, head)) {
+        scan_record(head.text, m_bounds, m_scan);
+        if (m_scan.end && (!m_scan.line || has_usual_length(head.text))) {
+            enter(head, head.text);
+            if (m_scan.line)
+                m_messages.loss(
+                    m_number, m_scan.line,
+                    "This line is read as a part of a text. If a quote is missing before it, records are lost.");
+            m_next = m_scan.next;
             return;
         }
     }
     find_broken_record();
 }
 
-// Whether a line ends in the middle of a name or number. That is looked for once a record was broken: where one line
-// was cut, others are too, and to find out when values are read takes longer.
-bool VeldP21Reader::is_cut(const char* text, const char* end) const {
-    return !m_mended.empty() && std::memchr(text, '\n', static_cast<std::size_t>(end - text)) &&
-           !sound_end(text, m_bounds);
-}
-
-// Whether a record ends here, and not in its middle, where a semicolon took another character's place.
-bool VeldP21Reader::is_followed(const char* end) {
-    if (end == m_bounds.end) return true;
-    end = skip(end);
-    return head_at(end, m_bounds, m_head) || *end == ';' || begins_statement(end, m_bounds);
-}
-
-// Where the record ends is settled first, so that mending it touches no other.
+// Its end is settled first, so that mending it touches no other.
 void VeldP21Reader::find_broken_record() {
     const char* begin = m_next;
-    Head head;
-    if (head_at(begin, m_bounds, head)) {
-        const char* end = sound_end(head.text, m_bounds);
-        const char* line = end ? line_with_record(head.text, end) : nullptr;
-        if (end && (line == end || (is_followed(end) && is_one(head, line, end))) && enter(head, head.text)) {
-            m_next = end;
-            return;
-        }
-    }
     Span gap = gap_after(begin, m_bounds);
-    Mended mended = mend({begin, gap.begin}, usual_count());
+    Mended mended = mend({begin, gap.begin});
     m_messages.come_to(begin);
     m_mended.push_back({begin, std::move(mended.text)});
     m_number = 0;
-    bool entered;
     {
         const std::string& text = m_mended.back().text;
         Elsewhere there(m_bounds, text);
-        entered = head_at(text.data(), m_bounds, head) && enter(head, begin);
+        Head head;
+        m_scan.end = nullptr;
+        if (head_at(text.data(), m_bounds, head)) scan_record(head.text, m_bounds, m_scan);
+        if (m_scan.end) {
+            mended.lossy |= !has_usual_length(head.text);  // values may be those of other attributes
+            enter(head, begin);
+        }
     }
-    if (!entered) {
+    if (!m_scan.end) {
         m_mended.pop_back();
         return leave_out(begin, m_number);
     }
@@ -398,37 +385,29 @@ void VeldP21Reader::tell(const Mended& mended, const char* place) {
         m_messages.loss(m_number, place, "The record is damaged: values are lost or in the place of others.");
 }
 
-// How many values a record usually has for an entity.
-ValueCount VeldP21Reader::usual_count() {
-    return [this](Span name, bool combined) {
+// Whether the record that was scanned has as many values as its entities.
+bool VeldP21Reader::has_usual_length(const char* text) {
+    auto is_usual = [this](Span name, bool combined) {
         unsigned id = class_of_keyword(name);
-        if (id == no_class) return -1;
+        if (id == no_class) return true;
         const Class& of = *m_classes[id];
         auto counts = [&](const Field& field) { return !combined || field.field->declared_by == of.type; };
-        return static_cast<int>(std::count_if(of.fields.begin(), of.fields.end(), counts));
+        auto usual = std::count_if(of.fields.begin(), of.fields.end(), counts);
+        return static_cast<std::ptrdiff_t>(list_size(skip(name.end), m_bounds)) == usual;
     };
+    if (*text != '(') return is_usual({text, name_end(text)}, false);
+    return std::all_of(m_scan.parts.begin(), m_scan.parts.end(), [&](Span part) { return is_usual(part, true); });
 }
 
-// A text can hold lines that look like other records, from `next` on. It is one when its own record has its entity's
-// values so, unless whole records follow one another until the same end or a broken one.
-bool VeldP21Reader::is_one(const Head& head, const char* next, const char* end) {
-    for (bool any = false; *next == '#' && begins_statement(next, m_bounds); any = true) {
-        const char* its_end = sound_end(skip(std::strchr(next, '=') + 1), m_bounds);
-        if (its_end ? its_end >= end : any) return false;
-        if (!its_end) break;
-        next = skip(its_end);
-    }
-    if (*head.text == '(') return true;
-    Span name{head.text, name_end(head.text + 1)};
-    int usual = usual_count()(name, false);
-    return usual < 0 || static_cast<int>(list_size(skip(name.end), m_bounds)) == usual;
-}
-
-// Notes the record and makes its object; false when that can not be done.
-bool VeldP21Reader::enter(const Head& head, const char* place) {
+// Notes the record that was scanned and makes its object.
+void VeldP21Reader::enter(const Head& head, const char* place) {
     m_number = head.number;
-    Target target = make_object(m_number, head.text);
-    if (!target) return false;
+    Target target = make_object(head.text);
+    VeldObject* object = object_of(target);
+    if (m_number < VeldObject::large_number)
+        object->m_number = m_number;  // a new design has no register of numbers that would have to learn of it
+    else
+        object->p21_id(m_number);
     if (!m_number) {
         m_messages.loss(0, head.begin, "No record can have the number %.*s; it gets a new one.",
                         printed(name_end(head.begin + 1) - head.begin), head.begin);
@@ -436,59 +415,23 @@ bool VeldP21Reader::enter(const Head& head, const char* place) {
         m_lacks_numbers = true;
     }
     m_records.push_back({m_number, target, place});
-    return true;
 }
 
-Target VeldP21Reader::make_object(std::uint64_t number, const char* text) {
-    Target target;
-    Span keyword{text, name_end(text)};
-    if (*text == '(') {
-        target = make_combined(text);
-    } else if (keyword.size() && *skip(keyword.end) == '(') {
-        unsigned id = class_of_keyword(keyword);
-        if (id != no_class) {
-            const Class& of = *m_classes[id];
-            VeldObject* object = made(of.type->creator()(m_section, nullptr, 0));
-            target = Target(reinterpret_cast<char*>(object) - of.object, id);
-        }
-    }
-    if (!target) {
-        const char* end = sound_record_end(text, m_bounds);
-        if (!end) return {};
-        target = make_text_record({text, end});
-    }
-    VeldObject* object = object_of(target);
-    if (number < VeldObject::large_number)
-        object->m_number = number;  // a new design has no register of numbers that would have to learn of it
-    else
-        object->p21_id(number);
-    return target;
+Target VeldP21Reader::make_object(const char* text) {
+    unsigned id = *text == '(' ? class_of_parts() : class_of_keyword({text, name_end(text)});
+    if (id == no_class) return make_text_record({text, m_scan.end});
+    const Class& of = *m_classes[id];
+    VeldObject* object = made(of.type->creator()(m_section, nullptr, 0));
+    return Target(reinterpret_cast<char*>(object) - of.object, id);
 }
 
-// The part that begins at p; false when none does.
-bool VeldP21Reader::part_at(const char* p, Part& part) {
-    if (!is_letter(*p) && *p != '!') return false;
-    part.keyword = {p, name_end(p + 1)};
-    part.values = skip(part.keyword.end);
-    part.class_id = class_of_keyword(part.keyword);
-    return true;
-}
-
-// The object for a record with several entities; none when nothing can be made of them. Its class depends on all parts,
-// so it must be known to be well-formed.
-Target VeldP21Reader::make_combined(const char* text) {
+// The class for a record with several entities; none when there is none for them.
+unsigned VeldP21Reader::class_of_parts() {
     std::vector<VeldType*> entities;
-    const char* p = skip(text + 1);
-    for (Part part; part_at(p, part); p = skip(p)) {
-        p = sound_list_end(p, m_bounds);
-        if (!p) return {};
-        if (part.class_id != no_class) entities.push_back(m_classes[part.class_id]->type);
-    }
-    VeldType* type = *p == ')' && !entities.empty() ? m_names->combination(entities) : nullptr;
-    if (!type) return {};
-    unsigned id = class_of(type);
-    VeldObject* object = made(type->creator()(m_section, nullptr, 0));
-    return Target(reinterpret_cast<char*>(object) - m_classes[id]->object, id);
+    for (Span part : m_scan.parts)
+        if (unsigned id = class_of_keyword(part); id != no_class) entities.push_back(m_classes[id]->type);
+    VeldType* type = entities.empty() ? nullptr : m_names->combination(entities);
+    return type ? class_of(type) : no_class;
 }
 
 // Keeps the text of a record that the schema has no class for.

@@ -57,12 +57,6 @@ private:
         std::vector<Field> fields;
         bool hooked = false;  // its domain has a say in how records are read or named, or the file has another name
     };
-    // One of the entities of a combined record.
-    struct Part {
-        Span keyword;
-        const char* values;  // their parenthesis
-        unsigned class_id;
-    };
     struct Record {
         std::uint64_t number;
         Target target;
@@ -82,18 +76,14 @@ private:
     void look_at_the_rest(const char* rest, bool in_data);
     bool goes_on();
     void find_record();
-    bool is_followed(const char* end);
-    bool is_cut(const char* text, const char* end) const;
     void find_broken_record();
     void tell(const p21::Mended& mended, const char* place);
-    p21::ValueCount usual_count();
-    bool is_one(const p21::Head& head, const char* next, const char* end);
-    bool enter(const p21::Head& head, const char* place);
-    Target make_object(std::uint64_t number, const char* text);
-    Target make_combined(const char* text);
+    bool has_usual_length(const char* text);
+    void enter(const p21::Head& head, const char* place);
+    Target make_object(const char* text);
     Target make_text_record(Span text);
     VeldTextRecord* text_record(Span text);
-    bool part_at(const char* p, Part& part);
+    unsigned class_of_parts();
     unsigned class_of_keyword(Span keyword);
     unsigned class_of(VeldType* type);
 
@@ -101,15 +91,13 @@ private:
     void read_headers();
     void read_records();
     void read_record(Target target, const char* text);
-    void read_mended(const Record& record, const std::string& text);
-    void forget_values(Target target);
     const char* read_values(const char* p, const VeldType* entity, const std::vector<Field>& fields, std::size_t first,
                             std::size_t count);
     const char* keep_length(const char* start, const char* p, const VeldType* entity, std::size_t length,
                             std::size_t usual);
     const char* read_field(const Field& field, const char* p);
-    const char* read_combined(const char* p, Class& of);
-    const char* read_by_hook(const char* p, Class& of, Span keyword);
+    void read_combined(const char* text, Class& of);
+    void read_by_hook(const char* p, Class& of, Span keyword);
     bool is_usual(const Class& of, VeldObject* object, const std::string& keyword) const;
     void keep_keywords(VeldObject* object, std::string keywords, std::uint64_t left_out);
     void keep_field(const Field& field, const char* text, std::size_t length);
@@ -186,7 +174,7 @@ private:
         std::string text;
     };
     std::vector<Copy> m_headers;
-    p21::Head m_head;  // the one met last
+    p21::Scan m_scan;  // of the record met last
     std::vector<Record, VeldPages<Record>> m_records;
     p21::Targets m_targets;
     bool m_lacks_numbers = false;               // some records have none of their own
@@ -205,10 +193,6 @@ private:
     };
     static constexpr int keyword_bits = 11;
     std::vector<Keyword> m_keywords;
-
-    // The record being read, and whether it is known to be well-formed.
-    const char* m_record = nullptr;
-    bool m_is_sound = false;
 
     // The value being read.
     std::uint64_t m_number = 0;

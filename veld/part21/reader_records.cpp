@@ -14,16 +14,12 @@ namespace {
 
 bool ends_value(const char* p) { return *p == ',' || *p == ')'; }
 
-// Somebody met a record that is no well-formed one.
-struct Broken {};
-
 }  // namespace
 
 // The header's records are objects like others where the workspace has a dictionary for them.
 void VeldP21Reader::read_headers() {
     VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");
     m_number = 0;
-    m_is_sound = true;
     for (const Copy& header : m_headers) {
         m_messages.come_to(header.place);
         Elsewhere there(m_bounds, header.text);
@@ -54,40 +50,17 @@ void VeldP21Reader::read_records() {
         m_number = record.number;
         if (!m_mended.empty() && m_mended.front().place == record.text) {
             m_messages.come_to(record.text);
-            read_mended(record, m_mended.front().text);
+            const std::string& text = m_mended.front().text;
+            Elsewhere there(m_bounds, text);
+            Head head;
+            head_at(text.data(), m_bounds, head);
+            read_record(record.target, head.text);
             m_mended.pop_front();
-            continue;
-        }
-        m_record = record.text;
-        m_is_sound = false;
-        try {
+        } else {
             read_record(record.target, record.text);
-        } catch (const Broken&) {
-            Mended mended = mend({record.text, record_end(record.text, m_bounds)}, usual_count());
-            tell(mended, record.text);
-            forget_values(record.target);
-            if (!mended.text.empty()) read_mended(record, mended.text);
         }
     }
     m_store->spare(nullptr);
-}
-
-void VeldP21Reader::read_mended(const Record& record, const std::string& text) {
-    Elsewhere there(m_bounds, text);
-    m_is_sound = true;
-    Head head;
-    read_record(record.target, head_at(text.data(), m_bounds, head) ? head.text : text.data());
-}
-
-// What was read of a broken record.
-void VeldP21Reader::forget_values(Target target) {
-    m_pointers.clear();
-    m_kept.clear();
-    m_depth = 0;
-    for (const Field& field : m_class->fields) {
-        keep_field(field, field.untouched ? &field.untouched : "$", 1);
-        veld_forget_note(object_of(target), target.start() + field.offset);
-    }
 }
 
 void VeldP21Reader::read_record(Target target, const char* text) {
@@ -97,12 +70,11 @@ void VeldP21Reader::read_record(Target target, const char* text) {
     if (of.type == VeldTextRecord::veld_type().raw()) return;
     const char* p = name_end(text);
     if (*text == '(')
-        p = read_combined(text, of);
+        read_combined(text, of);
     else if (of.hooked)
-        p = read_by_hook(skip(p), of, {text, p});
+        read_by_hook(skip(p), of, {text, p});
     else
-        p = read_values(skip(p), of.type, of.fields, 0, of.fields.size());
-    if (*p != ';') place();
+        read_values(skip(p), of.type, of.fields, 0, of.fields.size());
 }
 
 // The values between the parentheses at p belong to these fields of the entity. Returns what follows them.
@@ -120,7 +92,6 @@ const char* VeldP21Reader::read_values(const char* p, const VeldType* entity, co
     for (std::size_t i = read; i < count; ++i)
         if (!fields[first + i].untouched) keep_field(fields[first + i], "$", 1);
     if (read < count || more) p = keep_length(start, p, entity, read, count);
-    if (*p != ')') place();
     return skip(p + 1);
 }
 
@@ -128,7 +99,6 @@ const char* VeldP21Reader::read_values(const char* p, const VeldType* entity, co
 const char* VeldP21Reader::keep_length(const char* start, const char* p, const VeldType* entity, std::size_t length,
                                        std::size_t usual) {
     m_field = nullptr;
-    place();
     std::string more;
     while (length >= usual && *p != ')') {
         Span text = keep(p);
@@ -192,7 +162,6 @@ void VeldP21Reader::keep_field(const Field& field, const char* text, std::size_t
 
 // The text of a value of which nothing can be made; p moves past it.
 p21::Span VeldP21Reader::keep(const char*& p) {
-    place();
     const char* begin = p;
     p = value_end(p, m_bounds);
     Span text{begin, trimmed(begin, p)};
@@ -200,16 +169,18 @@ p21::Span VeldP21Reader::keep(const char*& p) {
     return text;
 }
 
-// Each part holds the values that its entity declares. Returns what follows the record.
-const char* VeldP21Reader::read_combined(const char* text, Class& of) {
+// Each part holds the values that its entity declares.
+void VeldP21Reader::read_combined(const char* text, Class& of) {
     std::string others, keywords;
     std::vector<const VeldType*> met;
     std::vector<std::pair<const VeldType*, Span>> empty;
     auto is_met = [&met](const VeldType* entity) { return std::find(met.begin(), met.end(), entity) != met.end(); };
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     const char* p = skip(text + 1);
-    for (Part part; part_at(p, part);) {
-        auto [keyword, values, id] = part;
+    while (*p != ')') {
+        const Span keyword{p, name_end(p + 1)};
+        const char* values = skip(keyword.end);
+        unsigned id = class_of_keyword(keyword);
         const VeldType* entity = id == no_class ? nullptr : m_classes[id]->type;
         if (entity && !is_met(entity) && of.type->is_a(entity)) {
             std::size_t first = 0, count = 0;
@@ -228,15 +199,11 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
             }
             continue;
         }
-        m_field = nullptr;
-        place();
         p = list_end(values, m_bounds);
         note_references({values, p});
         others.append(keyword.begin, keyword.end).append(values, p);
         p = skip(p);
     }
-    if (*p != ')') place();
-    p = skip(p + 1);
     for (auto& [entity, keyword] : empty)
         if (is_met(entity)) others.append(keyword.begin, keyword.end).append("()");
     const VeldType* missing = nullptr;
@@ -253,17 +220,16 @@ const char* VeldP21Reader::read_combined(const char* text, Class& of) {
     bool own_length = !of.type->is_complex() && m_store->notes().find(object, VeldNotes::length_slot(of.type));
     if (others.empty() && own_length)
         m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
-    if (others.empty()) return p;
+    if (others.empty()) return;
     others += ';';
     m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
                        of.type->name());
     VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
                               {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size()))});
-    return p;
 }
 
 // The entity's domain may know which values a record under this name holds.
-const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
+void VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
     auto* object = reinterpret_cast<VeldObject*>(m_object + of.object);
     std::string name(keyword.begin, keyword.end);
     // A record that holds all values is read like any other, whatever its name.
@@ -283,12 +249,11 @@ const char* VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) 
             if (std::none_of(fields.begin(), fields.end(), same)) left_out |= bit;
             bit <<= 1;
         }
-        p = read_values(p, of.type, fields, 0, fields.size());
+        read_values(p, of.type, fields, 0, fields.size());
     } else {
-        p = read_values(p, of.type, of.fields, 0, of.fields.size());
+        read_values(p, of.type, of.fields, 0, of.fields.size());
     }
     if (!is_usual(of, object, name)) keep_keywords(object, std::move(name), left_out);
-    return p;
 }
 
 // Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway.
@@ -326,10 +291,8 @@ void VeldP21Reader::find_kept_references() {
     }
 }
 
-// "oriented_edge.orientation", for a message. Nothing is told about a broken record before it is mended.
+// "oriented_edge.orientation", for a message.
 const char* VeldP21Reader::place() {
-    if (!m_is_sound && !sound_end(m_record, m_bounds)) throw Broken();
-    m_is_sound = true;
     m_place = m_class->type->name();
     m_place = m_field ? m_place + "." + m_field->field->name() : "A value of " + m_place;
     return m_place.c_str();

@@ -20,19 +20,23 @@ static bool begins_record(const char* p) {
     return begins_values(p) || is_between_tokens(*p);
 }
 
+static bool is_doubtful(const char* comment, const char* end) {
+    static constexpr char opening[] = {'/', '*'};
+    const char* p = comment + 2;
+    while ((p = std::find(p, end, '#')) != end && !begins_record(p)) ++p;
+    return std::search(p, end, std::begin(opening), std::end(opening)) != end;
+}
+
 const char* long_comment_end(const char* p, const Bounds& bounds) {
-    if (p < bounds.no_comment_end || p + 2 > bounds.next_comment_end) {
-        const char* end = std::search(p + 2, bounds.file_end, std::begin(closing), std::end(closing));
-        bounds.no_comment_end = p;
-        bounds.next_comment_end = bounds.unclosed = end;
-        // What has a hole, or runs over a record into another comment, lost its own end.
-        for (bool another = false; end != bounds.file_end && --bounds.unclosed > p;) {
-            const char* q = bounds.unclosed;
-            if ((!*q && !is_lone_nul(q)) || (another && begins_record(q))) break;
-            another |= *q == '/' && q[1] == '*';
-        }
+    Span& open = bounds.no_comment_end;
+    if (p < open.begin || p + 2 > open.end) {
+        // A hole ends it too: what follows belongs to something else.
+        auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
+        open = {p, std::adjacent_find(p + 2, bounds.file_end, ends)};
+        if (open.end != bounds.file_end && is_doubtful(p, open.end)) bounds.doubtful_comment = p;
     }
-    return p < bounds.unclosed ? nullptr : std::min(bounds.next_comment_end + 2, bounds.end - 1);
+    if (open.end == bounds.file_end || !*open.end) return nullptr;
+    return std::min(open.end + 2, bounds.end - 1);
 }
 
 const char* long_skip(const char* p, const Bounds& bounds) {
@@ -48,16 +52,132 @@ const char* long_skip(const char* p, const Bounds& bounds) {
 }
 
 const char* long_text_end(const char* p, const Bounds& bounds) {
-    for (++p; (p = static_cast<const char*>(std::memchr(p, '\'', static_cast<std::size_t>(bounds.end - p)))); ++p)
-        if (*++p != '\'') return p;
+    const char* end = p;
+    do {
+        end = static_cast<const char*>(std::memchr(end + 1, '\'', static_cast<std::size_t>(bounds.end - end - 1)));
+        if (!end) return nullptr;
+    } while (*++end == '\'');
+    return std::memchr(p, '\0', static_cast<std::size_t>(end - p)) ? nullptr : end;
+}
+
+static const char* digits_end(const char* p) {
+    while (is_digit(*p)) ++p;
+    return p;
+}
+
+const char* token_end(const char* p) {
+    switch (*p) {
+        case '$':
+        case '*':
+            return p + 1;
+        case '#':
+        case '@':  // a record, a value, or the name of either
+            if (is_letter(p[1])) return name_end(p + 1);
+            return is_digit(p[1]) ? digits_end(p + 1) : nullptr;
+        case '"':
+            for (++p; hex_digit(*p) >= 0; ++p) {
+            }
+            return *p == '"' ? p + 1 : nullptr;
+        case '.':
+            if (!is_letter(p[1])) break;
+            p = name_end(p + 1);
+            return *p == '.' ? p + 1 : nullptr;
+        case '+':
+        case '-':
+            ++p;
+    }
+    // Numbers may lack what the standard demands: ".5", "1E5".
+    const char* digits = p;
+    p = digits_end(p);
+    std::ptrdiff_t count = p - digits;
+    if (*p == '.') {
+        digits = p + 1;
+        p = digits_end(digits);
+        count += p - digits;
+    }
+    if (!count) return nullptr;
+    if (!is_exponent_mark(*p)) return p;
+    ++p;
+    if (*p == '+' || *p == '-') ++p;
+    return is_digit(*p) ? digits_end(p) : nullptr;
+}
+
+bool is(Span word, const char* what) {
+    const char* p = word.begin;
+    for (; p != word.end && *what && (is_break(*p) || upper(*p) == *what); ++p) what += !is_break(*p);
+    return p == word.end && !*what;
+}
+
+static bool is_known(Span word) {
+    static constexpr const char* words[] = {"ENDSEC",    "DATA",        "END-ISO-10303-21", "FILE_DESCRIPTION",
+                                            "FILE_NAME", "FILE_SCHEMA", "HEADER",           "ISO-10303-21"};
+    return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
+}
+
+// The first line that begins like a record; null when there is none.
+static const char* line_with_record(const char* text, const char* end) {
+    constexpr std::ptrdiff_t shortest = sizeof "'\n#1=A'" - 1;
+    if (end - text < shortest || !std::memchr(text, '=', static_cast<std::size_t>(end - text))) return nullptr;
+    while ((text = std::find_if(text, end, is_break)) != end)
+        if (begins_record(text = std::find_if_not(text, end, is_blank))) return text;
     return nullptr;
+}
+
+static const char* scan_list(const char* p, const Bounds& bounds, const char*& line) {
+    for (std::size_t depth = 0;;) {
+        if (*p == '!' || is_letter(*p)) {
+            Span name{p, name_end(p + 1)};
+            if (depth && is_known(name)) return nullptr;  // a section begins in the middle of the record
+            p = skip(name.end, bounds);
+            if (*p != '(') return nullptr;
+        }
+        if (*p == '(') {
+            ++depth;
+            p = skip(p + 1, bounds);
+            if (*p != ')') continue;
+        } else {
+            const char* begin = p;
+            p = *p == '\'' ? text_end(p, bounds) : token_end(p);
+            if (!p) return nullptr;
+            if (*begin == '\'' && !line) line = line_with_record(begin, p);
+            p = skip(p, bounds);
+        }
+        for (; *p == ')'; p = skip(p + 1, bounds))
+            if (--depth == 0) return p + 1;
+        if (*p != ',') return nullptr;
+        p = skip(p + 1, bounds);
+    }
+}
+
+const char* list_end(const char* p, const Bounds& bounds) {
+    const char* line = nullptr;
+    return scan_list(p, bounds, line);
+}
+
+void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
+    scan.end = scan.line = nullptr;
+    if (*p == '(') {
+        scan.parts.clear();
+        p = skip(p + 1, bounds);
+        do {
+            if (*p != '!' && !is_letter(*p)) return;
+            scan.parts.push_back({p, name_end(p + 1)});
+            p = scan_list(p, bounds, scan.line);
+            if (!p) return;
+            p = skip(p, bounds);
+        } while (*p != ')');
+        ++p;
+    } else {
+        p = scan_list(p, bounds, scan.line);
+        if (!p) return;
+    }
+    scan.next = skip(p, bounds) + 1;
+    if (scan.next[-1] == ';') scan.end = p;
 }
 
 const char* value_end(const char* p, const Bounds& bounds) {
     for (std::size_t depth = 0;; ++p) {
         switch (*p) {
-            case ';':
-                return p;
             case '(':
                 ++depth;
                 break;
@@ -68,12 +188,10 @@ const char* value_end(const char* p, const Bounds& bounds) {
                 if (depth == 0) return p;
                 break;
             case '\'':
-                p = text_end(p, bounds);
-                if (!p) return bounds.end - 1;
-                --p;
+                p = text_end(p, bounds) - 1;
                 break;
             case '/':
-                if (const char* after = comment_end(p, bounds)) p = after - 1;
+                p = comment_end(p, bounds) - 1;
                 break;
         }
     }
@@ -87,40 +205,6 @@ std::size_t list_size(const char* p, const Bounds& bounds) {
     return size;
 }
 
-const char* line_with_record(const char* p, const char* end) {
-    while ((p = std::find_if(p, end, is_break)) != end) {
-        p = std::find_if_not(p, end, is_blank);
-        if (p != end && begins_record(p)) return p;
-    }
-    return end;
-}
-
-const char* record_end(const char* p, const Bounds& bounds) {
-    for (;; ++p) {
-        p = next_mark(p, bounds.end);
-        if (*p == ';') return p + 1;
-        const char* begin = p;
-        p = *p == '\'' ? text_end(p, bounds) : comment_end(p, bounds);
-        if (!p) return nullptr;
-        if (*begin == '\'') {
-            constexpr std::ptrdiff_t shortest = sizeof "#1=A()";
-            if (p - begin > shortest && std::memchr(begin, '=', static_cast<std::size_t>(p - begin)) &&
-                line_with_record(begin, p) != p)
-                return nullptr;
-            p = skip(p, bounds);
-            if (*p != ',' && *p != ')') return nullptr;
-        } else {
-            --p;
-        }
-    }
-}
-
-static bool is_known(Span word) {
-    static constexpr const char* words[] = {"ENDSEC",    "DATA",        "END-ISO-10303-21", "FILE_DESCRIPTION",
-                                            "FILE_NAME", "FILE_SCHEMA", "HEADER",           "ISO-10303-21"};
-    return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
-}
-
 Span word_at(const char* p) {
     auto in_word = [](char c) { return is_name(c) || c == '-'; };
     const char* end = p + (*p == '!');
@@ -132,12 +216,6 @@ Span word_at(const char* p) {
     const char* longer = rest;
     while (in_word(*longer)) ++longer;
     return {p, longer != rest && is_known({p, longer}) ? longer : end};
-}
-
-bool is(Span word, const char* what) {
-    const char* p = word.begin;
-    for (; p != word.end && *what && (is_break(*p) || upper(*p) == *what); ++p) what += !is_break(*p);
-    return p == word.end && !*what;
 }
 
 bool head_at(const char* p, const Bounds& bounds, Head& head) {
@@ -176,72 +254,6 @@ Span gap_after(const char* p, const Bounds& bounds) {
         p = next - 1;
     }
     return {bounds.end, bounds.end};
-}
-
-const char* token_end(const char* p) {
-    if (*p == '$' || *p == '*') return p + 1;
-    if (*p == '#' || *p == '@') {  // a record, a value, or the name of either
-        if (is_letter(p[1])) return name_end(p + 1);
-        return is_digit(p[1]) ? p + 1 + std::strspn(p + 1, "0123456789") : nullptr;
-    }
-    if (*p == '"') {
-        for (++p; hex_digit(*p) >= 0; ++p) {
-        }
-        return *p == '"' ? p + 1 : nullptr;
-    }
-    if (*p == '.' && is_letter(p[1])) {
-        p = name_end(p + 1);
-        return *p == '.' ? p + 1 : nullptr;
-    }
-    // Numbers may lack what the standard demands: ".5", "1E5".
-    if (*p == '+' || *p == '-') ++p;
-    const char* digits = p;
-    while (is_digit(*p)) ++p;
-    std::ptrdiff_t count = p - digits;
-    if (*p == '.')
-        for (++p; is_digit(*p); ++p) ++count;
-    if (!count) return nullptr;
-    if (!is_exponent_mark(*p)) return p;
-    if (*++p == '+' || *p == '-') ++p;
-    if (!is_digit(*p)) return nullptr;
-    while (is_digit(*p)) ++p;
-    return p;
-}
-
-const char* sound_list_end(const char* p, const Bounds& bounds) {
-    const char* begin = p;
-    for (std::size_t depth = 0;;) {
-        if (*p == '!' || is_letter(*p)) {
-            p = skip(name_end(p + 1), bounds);
-            if (*p != '(') return nullptr;
-        }
-        if (*p == '(') {
-            ++depth;
-            p = skip(p + 1, bounds);
-            if (*p != ')') continue;
-        } else {
-            p = *p == '\'' ? text_end(p, bounds) : token_end(p);
-            if (!p) return nullptr;
-            p = skip(p, bounds);
-        }
-        for (; *p == ')'; p = skip(p + 1, bounds))
-            if (--depth == 0) return std::memchr(begin, '\0', static_cast<std::size_t>(p - begin)) ? nullptr : p + 1;
-        if (*p != ',') return nullptr;
-        p = skip(p + 1, bounds);
-    }
-}
-
-const char* sound_record_end(const char* p, const Bounds& bounds) {
-    if (*p != '(') return sound_list_end(p, bounds);
-    p = skip(p + 1, bounds);
-    do p = *p == '!' || is_letter(*p) ? sound_list_end(p, bounds) : nullptr;
-    while (p && *(p = skip(p, bounds)) != ')');
-    return p ? p + 1 : nullptr;
-}
-
-const char* sound_end(const char* p, const Bounds& bounds) {
-    p = sound_record_end(p, bounds);
-    return p && *(p = skip(p, bounds)) == ';' ? p + 1 : nullptr;
 }
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.

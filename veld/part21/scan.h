@@ -8,11 +8,7 @@
 
 #include <cstdint>
 #include <cstring>
-
-#if defined(__SSE2__) || defined(_M_X64)
-#define P21_SSE2
-#include <emmintrin.h>
-#endif
+#include <vector>
 
 namespace p21 {
 
@@ -62,8 +58,10 @@ inline int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 
 struct Bounds {
     const char* end;       // just after the last semicolon, or whatever else stops every token
     const char* file_end;  // comments can go on to there
-    // Between the first two no comment ends, and nothing closes those that begin before the third.
-    mutable const char *no_comment_end = end, *next_comment_end = end, *unclosed = end;
+    // Nothing between these ends a comment: files can begin one again and again.
+    mutable Span no_comment_end{end, end};
+    // A comment that holds a record and another one's beginning: its own end may be missing.
+    mutable const char* doubtful_comment = nullptr;
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
@@ -81,27 +79,7 @@ inline const char* skip(const char* p, const Bounds& bounds) {
     return is_between_tokens(*p) ? long_skip(p, bounds) : p;
 }
 
-// The next semicolon, quote, slash or equals sign.
-inline const char* next_mark(const char* p, [[maybe_unused]] const char* end) {
-#if defined(P21_SSE2)
-    const __m128i semicolon = _mm_set1_epi8(';'), quote = _mm_set1_epi8('\''), slash = _mm_set1_epi8('/'),
-                  equals = _mm_set1_epi8('=');
-    for (; end - p >= 16; p += 16) {
-        __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-        __m128i marks = _mm_or_si128(_mm_or_si128(_mm_cmpeq_epi8(text, semicolon), _mm_cmpeq_epi8(text, quote)),
-                                     _mm_or_si128(_mm_cmpeq_epi8(text, slash), _mm_cmpeq_epi8(text, equals)));
-#if defined(__GNUC__)
-        if (int found = _mm_movemask_epi8(marks)) return p + __builtin_ctz(static_cast<unsigned>(found));
-#else
-        if (_mm_movemask_epi8(marks)) break;
-#endif
-    }
-#endif
-    while (*p != ';' && *p != '\'' && *p != '/' && *p != '=') ++p;
-    return p;
-}
-
-// Past the text whose opening quote is at p, in which quotes are doubled; null when nothing closes it.
+// Past the text whose opening quote is at p, in which quotes are doubled; null when nothing closes it or it has a hole.
 const char* long_text_end(const char* p, const Bounds& bounds);
 inline const char* text_end(const char* p, const Bounds& bounds) {
     if (p[1] == '\'' && p[2] != '\'') return p + 2;  // most texts are empty
@@ -125,25 +103,26 @@ inline bool read_number(const char*& p, std::uint64_t& number) {
     return p - first < 20 || (p - first == 20 && *first == '1' && value >= 10000000000000000000u);
 }
 
-// To the comma, parenthesis or semicolon after the value at p.
-const char* value_end(const char* p, const Bounds& bounds);
+// Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
+const char* token_end(const char* p);
 
-// Past the list in parentheses at p; null when it is broken.
-inline const char* list_end(const char* p, const Bounds& bounds) {
-    do p = value_end(p + 1, bounds);
-    while (*p == ',');
-    return *p == ')' ? p + 1 : nullptr;
-}
+// What the grammar makes of a record, "NAME(values);" or "(A(values)B(values));".
+struct Scan {
+    const char* end = nullptr;   // of its values; null when it is not well-formed
+    const char* next = nullptr;  // past its semicolon
+    const char* line = nullptr;  // the first line of a text in it that begins like a record
+    std::vector<Span> parts;     // the names in a combined one
+};
+void scan_record(const char* p, const Bounds& bounds, Scan& scan);
+
+// Past the list at p, or "NAME(values)"; null when it is not well-formed.
+const char* list_end(const char* p, const Bounds& bounds);
+
+// In a well-formed record: to the comma or parenthesis after the value at p.
+const char* value_end(const char* p, const Bounds& bounds);
 
 // How many values the list at p holds.
 std::size_t list_size(const char* p, const Bounds& bounds);
-
-// The first line between them that begins like a record; the end when there is none.
-const char* line_with_record(const char* p, const char* end);
-
-// Past the semicolon of the record at p, as far as one sees without looking at its values; null when one sees that
-// it is broken, or that a text of it has such a line.
-const char* record_end(const char* p, const Bounds& bounds);
 
 // The word that begins a section, ends it or names a record; "ISO-10303-21" has characters that no other name has.
 Span word_at(const char* p);
@@ -172,16 +151,6 @@ inline const char* binary_end(const char* digits) {
 
 // Selects and aggregates can stand in each other; deeper ones are kept as text.
 inline constexpr std::size_t deepest_nesting = 200;
-
-// Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
-const char* token_end(const char* p);
-
-// Past the list at p, or "NAME(values)"; null when it is not well-formed.
-const char* sound_list_end(const char* p, const Bounds& bounds);
-
-// Past the record at p, "NAME(values)" or "(A(values)B(values))"; null when it is not well-formed.
-const char* sound_record_end(const char* p, const Bounds& bounds);
-const char* sound_end(const char* p, const Bounds& bounds);  // and past its semicolon
 
 // The next reference in a well-formed text, past its texts, comments and addresses; the end when there is none.
 const char* next_reference(const char* p, const char* end);

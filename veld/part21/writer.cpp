@@ -158,9 +158,9 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
         // Of several parts for one entity a reader takes the first that has its values.
         bool empty = *skip(list + 1, bounds) == ')';
         const VeldType* entity = m_names.entity(keyword);
-        for (const Partial& partial : partials)
-            if (partial.part && partial.part->entity == entity && (!empty || partial.part->fields.empty()))
-                place = partial.opening;
+        for (std::size_t i = 0; i < plan.partials.size(); ++i)
+            if (const Part& part = plan.partials[i]; part.entity == entity && (!empty || part.fields.empty()))
+                place = partials[i].opening;
         partials.push_back({place, nullptr, {text, next}});
         text = next;
     }
