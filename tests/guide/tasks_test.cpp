@@ -349,6 +349,65 @@ TEST_F(Tasks, ATolerancesDatumsAreInOrder) {
     EXPECT_EQ(requirement.datums, (std::vector<std::string>{"B", "B-C", "A"}));
     EXPECT_EQ(geometry_of(tolerance, Users(design)).size(), 3u) << "two edges and a face";
     EXPECT_EQ(geometry_of(distance, Users(design)).size(), 2u) << "a face at each end";
+
+    tolerance->datum_system()->removeValue(tolerance->datum_system()->first());
+    for (int precedence : {3, 1, 2}) {
+        auto* reference = veld_make<mek_datum_reference>(design);
+        reference->precedence(precedence);
+        reference->referenced_datum(veld_make<mek_datum>(design));
+        reference->referenced_datum()->identification(std::to_string(precedence).c_str());
+        tolerance->datum_system()->addObject(reference);
+    }
+    EXPECT_EQ(requirement_of(tolerance).datums, (std::vector<std::string>{"1", "2", "3"}));
+}
+
+TEST_F(Tasks, ADatumOutlivesItsFace) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    auto* shaft = only<mek_cylindricity_tolerance>()->toleranced_shape_aspect();
+    auto* face_of_shaft = geometry_of(veld_cast<mek_shape_aspect>(shaft), Users(design)).front();
+    auto* end = Users(design).of<mek_closed_shell>(face_of_shaft).front()->cfs_faces()->last();
+    auto* datum = make_named<mek_datum>(design);
+    datum->identification("A");
+    auto* usage = make_named<mek_geometric_item_specific_usage>(design);
+    usage->putObject(datum, "definition", 0);
+    usage->putObject(end, "identified_item", 0);
+    make_named<mek_property_definition>(design)->putObject(datum, "definition", 0);
+    auto* compartment = make_named<mek_datum_reference_compartment>(design);
+    compartment->putObject(datum, "base", 0);
+    auto* system = make_named<mek_datum_system>(design);
+    system->constituents()->add(compartment);
+    auto* tolerance = make_named<mek_perpendicularity_tolerance>(design);
+    tolerance->datum_system()->addObject(system);
+    tolerance->toleranced_shape_aspect(shaft);
+
+    keep_only(part("Pinned plate"), {end});
+    ASSERT_TRUE(only<mek_perpendicularity_tolerance>());
+    EXPECT_EQ(requirement_of(tolerance).datums, std::vector<std::string>{"A"});
+    keep_only(part("Pinned plate"), {face_of_shaft});
+    EXPECT_EQ(count<mek_geometric_tolerance>() + count<mek_datum>(), 0u);
+}
+
+TEST_F(Tasks, ADimensionCanHaveLimits) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    veld_delete(only<mek_plus_minus_tolerance>());
+    auto* values = only<mek_dimensional_characteristic_representation>()->representation()->items();
+    auto* nominal = values->first();
+    for (const char* name : {"upper limit", "lower limit"}) {
+        auto* limit = make_named<mek_measure_representation_item>(design, name);
+        set_measure(limit, *name == 'u' ? 8.25 : 7.5, *veld_instances<mek_length_unit_and_si_unit>(design).begin());
+        values->add(limit);
+    }
+    auto dimension = dimension_of(only<mek_dimensional_size>(), Users(design));
+    EXPECT_EQ(dimension.nominal, 8);
+    EXPECT_EQ(dimension.lower, -0.5);
+    EXPECT_EQ(dimension.upper, 0.25);
+    values->removeValue(nominal);
+    dimension = dimension_of(only<mek_dimensional_size>(), Users(design));
+    EXPECT_TRUE(std::isnan(dimension.nominal));
+    EXPECT_EQ(dimension.lower, 7.5);
+    EXPECT_EQ(dimension.upper, 8.25);
 }
 
 TEST_F(Tasks, PropertiesAreTextsAndNumbers) {

@@ -416,6 +416,24 @@ TEST_F(Exchange, ProfileTolerancesWithUnequallyDisposedZones) {
             }
 }
 
+TEST_F(Exchange, FlatnessAndStraightnessWithADefinedUnit) {
+    for (bool flatness : {true, false})
+        for (const char* area : {"", "GEOMETRIC_TOLERANCE_WITH_DEFINED_AREA_UNIT(.SQUARE.,#2)"}) {
+            std::string record =
+                std::string(flatness ? "(FLATNESS_TOLERANCE()" : "(") + "GEOMETRIC_TOLERANCE('t','',#2,$)" + area +
+                "GEOMETRIC_TOLERANCE_WITH_DEFINED_UNIT(#3)" + (flatness ? ")" : "STRAIGHTNESS_TOLERANCE())");
+            SCOPED_TRACE(record);
+            read(file("#1=" + record + ";\n#2=LENGTH_MEASURE_WITH_UNIT($,$);\n#3=LENGTH_MEASURE_WITH_UNIT($,$);"));
+            EXPECT_TRUE(messages.empty());
+            auto* tolerance = object<mek_geometric_tolerance_with_defined_unit>(1);
+            ASSERT_NE(tolerance, nullptr);
+            EXPECT_EQ(tolerance->unit_size()->_length_measure_with_unit(), object<mek_length_measure_with_unit>(3));
+            EXPECT_EQ(object<mek_geometric_tolerance_with_defined_area_unit>(1) != nullptr, *area != 0);
+            EXPECT_EQ(object<mek_flatness_tolerance>(1) != nullptr, flatness);
+            EXPECT_EQ(write()[1], record);
+        }
+}
+
 // An open shell stands where a closed one belongs, a point among the shells, and so on.
 TEST_F(Exchange, WhatIsNotUnderstoodRefersToObjectsToo) {
     read(file(R"(#1=BREP_WITH_VOIDS(#9,#2,(#3,$,#404));
