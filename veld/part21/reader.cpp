@@ -387,7 +387,7 @@ void VeldP21Reader::tell(const Mended& mended, const char* place) {
 
 // Whether the record that was scanned has as many values as its entities.
 bool VeldP21Reader::has_usual_length(const char* text) {
-    auto is_usual = [this](Span name, bool combined) {
+    auto is_usual = [this, combined = *text == '('](Span name) {
         unsigned id = class_of_keyword(name);
         if (id == no_class) return true;
         const Class& of = *m_classes[id];
@@ -395,8 +395,7 @@ bool VeldP21Reader::has_usual_length(const char* text) {
         auto usual = std::count_if(of.fields.begin(), of.fields.end(), counts);
         return static_cast<std::ptrdiff_t>(list_size(skip(name.end), m_bounds)) == usual;
     };
-    if (*text != '(') return is_usual({text, name_end(text)}, false);
-    return std::all_of(m_scan.parts.begin(), m_scan.parts.end(), [&](Span part) { return is_usual(part, true); });
+    return std::all_of(m_scan.names.begin(), m_scan.names.end(), is_usual);
 }
 
 // Notes the record that was scanned and makes its object.
@@ -414,11 +413,14 @@ void VeldP21Reader::enter(const Head& head, const char* place) {
         if (head.begin[1] == '0' && !m_zero) m_zero = target;  // others are beyond 64 bits
         m_lacks_numbers = true;
     }
-    m_records.push_back({m_number, target, place});
+    Record& record = m_records.emplace_back();
+    record.number = m_number;
+    record.target = target;
+    record.text = place;
 }
 
 Target VeldP21Reader::make_object(const char* text) {
-    unsigned id = *text == '(' ? class_of_parts() : class_of_keyword({text, name_end(text)});
+    unsigned id = *text == '(' ? class_of_parts() : class_of_keyword(m_scan.names.front());
     if (id == no_class) return make_text_record({text, m_scan.end});
     const Class& of = *m_classes[id];
     VeldObject* object = made(of.type->creator()(m_section, nullptr, 0));
@@ -428,7 +430,7 @@ Target VeldP21Reader::make_object(const char* text) {
 // The class for a record with several entities; none when there is none for them.
 unsigned VeldP21Reader::class_of_parts() {
     std::vector<VeldType*> entities;
-    for (Span part : m_scan.parts)
+    for (Span part : m_scan.names)
         if (unsigned id = class_of_keyword(part); id != no_class) entities.push_back(m_classes[id]->type);
     VeldType* type = entities.empty() ? nullptr : m_names->combination(entities);
     return type ? class_of(type) : no_class;

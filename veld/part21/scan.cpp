@@ -60,48 +60,6 @@ const char* long_text_end(const char* p, const Bounds& bounds) {
     return std::memchr(p, '\0', static_cast<std::size_t>(end - p)) ? nullptr : end;
 }
 
-static const char* digits_end(const char* p) {
-    while (is_digit(*p)) ++p;
-    return p;
-}
-
-const char* token_end(const char* p) {
-    switch (*p) {
-        case '$':
-        case '*':
-            return p + 1;
-        case '#':
-        case '@':  // a record, a value, or the name of either
-            if (is_letter(p[1])) return name_end(p + 1);
-            return is_digit(p[1]) ? digits_end(p + 1) : nullptr;
-        case '"':
-            for (++p; hex_digit(*p) >= 0; ++p) {
-            }
-            return *p == '"' ? p + 1 : nullptr;
-        case '.':
-            if (!is_letter(p[1])) break;
-            p = name_end(p + 1);
-            return *p == '.' ? p + 1 : nullptr;
-        case '+':
-        case '-':
-            ++p;
-    }
-    // Numbers may lack what the standard demands: ".5", "1E5".
-    const char* digits = p;
-    p = digits_end(p);
-    std::ptrdiff_t count = p - digits;
-    if (*p == '.') {
-        digits = p + 1;
-        p = digits_end(digits);
-        count += p - digits;
-    }
-    if (!count) return nullptr;
-    if (!is_exponent_mark(*p)) return p;
-    ++p;
-    if (*p == '+' || *p == '-') ++p;
-    return is_digit(*p) ? digits_end(p) : nullptr;
-}
-
 bool is(Span word, const char* what) {
     const char* p = word.begin;
     for (; p != word.end && *what && (is_break(*p) || upper(*p) == *what); ++p) what += !is_break(*p);
@@ -125,16 +83,16 @@ static const char* line_with_record(const char* text, const char* end) {
 
 static const char* scan_list(const char* p, const Bounds& bounds, const char*& line) {
     for (std::size_t depth = 0;;) {
-        if (*p == '!' || is_letter(*p)) {
-            Span name{p, name_end(p + 1)};
-            if (depth && is_known(name)) return nullptr;  // a section begins in the middle of the record
-            p = skip(name.end, bounds);
-            if (*p != '(') return nullptr;
-        }
         if (*p == '(') {
             ++depth;
             p = skip(p + 1, bounds);
             if (*p != ')') continue;
+        } else if (*p == '!' || is_letter(*p)) {
+            const Span name{p, name_end(p + 1)};
+            if (depth && is_known(name)) return nullptr;  // a section begins in the middle of the record
+            p = skip(name.end, bounds);
+            if (*p != '(') return nullptr;
+            continue;
         } else {
             const char* begin = p;
             p = *p == '\'' ? text_end(p, bounds) : token_end(p);
@@ -156,21 +114,19 @@ const char* list_end(const char* p, const Bounds& bounds) {
 
 void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
     scan.end = scan.line = nullptr;
-    if (*p == '(') {
-        scan.parts.clear();
-        p = skip(p + 1, bounds);
-        do {
-            if (*p != '!' && !is_letter(*p)) return;
-            scan.parts.push_back({p, name_end(p + 1)});
-            p = scan_list(p, bounds, scan.line);
-            if (!p) return;
-            p = skip(p, bounds);
-        } while (*p != ')');
-        ++p;
-    } else {
-        p = scan_list(p, bounds, scan.line);
-        if (!p) return;
-    }
+    scan.names.clear();
+    bool combined = *p == '(';
+    if (combined) p = skip(p + 1, bounds);
+    do {
+        if (*p != '!' && !is_letter(*p)) return;
+        Span& name = scan.names.emplace_back();
+        name.begin = p;
+        name.end = p = name_end(p + 1);
+        p = skip(p, bounds);
+        if (*p != '(' || !(p = scan_list(p, bounds, scan.line))) return;
+        if (combined) p = skip(p, bounds);
+    } while (combined && *p != ')');
+    p += combined;
     scan.next = skip(p, bounds) + 1;
     if (scan.next[-1] == ';') scan.end = p;
 }

@@ -93,25 +93,59 @@ inline const char* name_end(const char* p) {
 
 // The digits at p; false when there are none or they are beyond 64 bits, with p past them all the same.
 inline bool read_number(const char*& p, std::uint64_t& number) {
-    const char* first = p;
+    const char *first = p, *end = p;  // in registers: the compiler takes p for a part of the text
     std::uint64_t value = 0;
-    while (is_digit(*p)) value = value * 10 + static_cast<unsigned>(*p++ - '0');
+    while (is_digit(*end)) value = value * 10 + static_cast<unsigned>(*end++ - '0');
+    p = end;
     number = value;
-    if (p - first < 20) return p != first;
+    if (end - first < 20) return end != first;
     // 20 digits may wrap around; leading zeros do not count.
     while (*first == '0') ++first;
-    return p - first < 20 || (p - first == 20 && *first == '1' && value >= 10000000000000000000u);
+    return end - first < 20 || (end - first == 20 && *first == '1' && value >= 10000000000000000000u);
+}
+
+inline const char* digits_end(const char* p) {
+    while (is_digit(*p)) ++p;
+    return p;
 }
 
 // Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
-const char* token_end(const char* p);
+inline const char* token_end(const char* p) {
+    if (*p == '#' || *p == '@') {  // a record, a value, or the name of either
+        if (is_letter(p[1])) return name_end(p + 1);
+        return is_digit(p[1]) ? digits_end(p + 1) : nullptr;
+    }
+    if (*p == '$' || *p == '*') return p + 1;
+    if (*p == '.' && is_letter(p[1])) {
+        p = name_end(p + 1);
+        return *p == '.' ? p + 1 : nullptr;
+    }
+    if (*p == '"') {
+        for (++p; hex_digit(*p) >= 0; ++p) {
+        }
+        return *p == '"' ? p + 1 : nullptr;
+    }
+    // Numbers may lack what the standard demands: ".5", "1E5".
+    if (*p == '+' || *p == '-') ++p;
+    const char* end = digits_end(p);
+    bool any = end != p;
+    if (*end == '.') {
+        p = end + 1;
+        end = digits_end(p);
+        any |= end != p;
+    }
+    if (!any || !is_exponent_mark(*end)) return any ? end : nullptr;
+    ++end;
+    if (*end == '+' || *end == '-') ++end;
+    return is_digit(*end) ? digits_end(end) : nullptr;
+}
 
 // What the grammar makes of a record, "NAME(values);" or "(A(values)B(values));".
 struct Scan {
     const char* end = nullptr;   // of its values; null when it is not well-formed
     const char* next = nullptr;  // past its semicolon
     const char* line = nullptr;  // the first line of a text in it that begins like a record
-    std::vector<Span> parts;     // the names in a combined one
+    std::vector<Span> names;     // of its entity, or of a combined one's parts
 };
 void scan_record(const char* p, const Bounds& bounds, Scan& scan);
 
