@@ -97,7 +97,7 @@ struct Dictionary {
     int list_prefix = -1;  // of the named lists, where they have one of their own
 };
 
-// A dictionary that runs out of identifiers needs one more at the end, unlike all others.
+// Other systems know objects by these, so none may change. A new one goes to the end and differs from all others.
 constexpr unsigned char oid_prefixes[][20] = {
     {0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x2c, 0x02, 0x7e,
      0x66, 0x00, 0x00, 0x0b, 0x31, 0x04, 0x00, 0x00, 0x00, 0x00},
