@@ -74,6 +74,9 @@ TEST(Dictionary, TellsWhatClassesDoNot) {
     EXPECT_TRUE(schema->findDomain("oriented_edge")->type()->field("edge_start")->redeclared);
     EXPECT_FALSE(schema->findDomain("edge_curve")->type()->field("edge_start")->redeclared);
     EXPECT_STREQ(schema->findDomain("representation_item")->short_name(), "rpritm");
+    auto* priority = veld_cast<ListOfVeldDomain>(schema->findObject("_____VELD_FIT_PRIORITY"));
+    ASSERT_NE(priority, nullptr);
+    EXPECT_TRUE(priority->contains(schema->findDomain("position_tolerance")));
 }
 
 void close_dictionaries() {
