@@ -97,6 +97,7 @@ struct Dictionary {
     int list_prefix = -1;  // of the named lists, where they have one of their own
 };
 
+// Other systems know objects by these, so none may change. A new one goes to the end and differs from all others.
 constexpr unsigned char oid_prefixes[][20] = {
     {0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x2c, 0x02, 0x7e,
      0x66, 0x00, 0x00, 0x0b, 0x31, 0x04, 0x00, 0x00, 0x00, 0x00},
@@ -223,16 +224,14 @@ vector<Dictionary::DefinedType> defined_types(const Schema& schema) {
 Dictionary merged(const Schema& schema) {
     Dictionary dictionary{schema.name,
                           1,
-                          {{7, 0, all_low_parts},
-                           {8, 0, all_low_parts},
-                           {9, 0, all_low_parts},
-                           {11, 0, all_low_parts},
-                           {12, 0, all_low_parts}},
+                          {{7, 0, all_low_parts}, {8, 0, all_low_parts}, {9, 0, all_low_parts}},
                           {},
                           defined_types(schema),
                           {},
                           {},
                           10};
+    for (int prefix = 11; prefix < static_cast<int>(std::size(oid_prefixes)); ++prefix)
+        dictionary.identifiers.push_back({prefix, 0, all_low_parts});
     auto add_entity = [&](const Entity& entity) {
         Dictionary::Domain domain{entity.name, {}, {}};
         for (const Entity* supertype : entity.supertypes) domain.supers.push_back(supertype->name);
@@ -351,7 +350,8 @@ void Tables::add(const Dictionary& dictionary) {
         } else {
             if (given == identifiers->count) {
                 if (++identifiers == dictionary.identifiers.end())
-                    throw std::length_error("object identifiers of " + dictionary.name + " are used up");
+                    throw std::length_error("object identifiers of " + dictionary.name +
+                                            " are used up: add one more prefix to oid_prefixes in " __FILE__);
                 given = 0;
             }
             m_objects.add(type, identifiers->prefix, identifiers->first + given++, size, text(name));

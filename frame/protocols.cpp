@@ -121,15 +121,12 @@ unsigned meklib_p21_set_schemas(VeldDesign* design, ListOfString* names) {
     if (!schema || !design) return 3;
     design->addSchema(schema);
 
-    const char* file = design->design_name();
-    const char* name = nullptr;
-    if (!names || names->size() == 0) {
-        veld_io_ec()->error_in(file, "No schema declared in header, reading as AP242");
-    } else {
-        name = choose_name(*names);
-        if (!name) veld_io_ec()->error_in(file, "No recognizable schema in header, reading as AP242");
-    }
+    const bool declared = names && names->size() != 0;
+    const char* name = declared ? choose_name(*names) : nullptr;
     if (!name) {
+        const char* text = declared ? "No recognizable schema in header, reading as AP242"
+                                    : "No schema declared in header, reading as AP242";
+        veld_send({VeldSeverity::error, text, design->design_name(), 0, 0});
         design->own_ap_context(meklib_schema_context(meklib_schema_ap242));
     } else if (VeldAPContext* context = VeldAPContext::find(name)) {
         design->own_ap_context(context);

@@ -53,6 +53,8 @@ template <std::size_t room> void one_line(const char* text, char (&line)[room]) 
     }
 }
 
+thread_local std::uint64_t sent[3];  // by severity
+
 VeldErrorEntry entries[] = {{veld_error_design_not_found, "There is no design \"%s\" in the workspace.", true}};
 
 }  // namespace
@@ -61,8 +63,11 @@ void veld_on_message(Handler installed) {
     handler() = installed ? std::make_shared<Handler>(std::move(installed)) : nullptr;
 }
 
+std::uint64_t veld_sent(VeldSeverity severity) { return sent[static_cast<int>(severity)]; }
+
 // Takes no memory, for that may be what the message is about.
 void veld_send(const VeldMessage& message) {
+    ++sent[static_cast<int>(message.severity)];
     char text[4000], file[4000];
     one_line(message.text, text);
     try {
@@ -88,15 +93,6 @@ void VeldErrorContext::error(const char* format, ...) {
 
 void VeldErrorContext::verror(const char* format, std::va_list arguments) {
     veld_send({VeldSeverity::error, formatted(format, arguments).c_str(), nullptr, 0, 0});
-}
-
-static thread_local std::uint64_t errors_in_files_sent = 0;
-
-std::uint64_t VeldErrorContext::errors_in_files() const { return errors_in_files_sent; }
-
-void VeldErrorContext::error_in(const char* file, const char* text) {
-    ++errors_in_files_sent;
-    veld_send({VeldSeverity::error, text, file, 0, 0});
 }
 
 VeldErrorEntry* VeldErrorContext::find_error(unsigned number) {

@@ -19,6 +19,7 @@ struct VeldMessage {
 // Where messages go instead of standard error; an empty handler brings that back. A handler must not throw.
 VELD_API void veld_on_message(std::function<void(const VeldMessage&)> handler);
 VELD_API void veld_send(const VeldMessage& message);
+VELD_API std::uint64_t veld_sent(VeldSeverity severity);  // by this thread so far
 
 // A message of the runtime that can be switched off.
 struct VeldErrorEntry {
@@ -39,8 +40,6 @@ public:
     void error(const char* format, ...) VELD_PRINTF(2, 3);
     VeldErrorEntry* find_error(unsigned number);
     void verror(const char* format, std::va_list arguments);
-    void error_in(const char* file, const char* text);
-    std::uint64_t errors_in_files() const;  // sent by this thread so far
     // Reports an entry unless it is switched off.
     void report(VeldErrorEntry* entry, const char* argument);
 };

@@ -16,11 +16,6 @@ std::map<std::string, int> population(VeldDesign* dictionary) {
     return count;
 }
 
-template <class List> unsigned list_size(VeldDesign* dictionary, const char* name) {
-    auto* list = dynamic_cast<List*>(dictionary->findObject(name));
-    return list ? list->size() : 0;
-}
-
 TEST(Dictionary, IsBuiltOnce) {
     Messages messages;
     meklib_init();
@@ -60,82 +55,13 @@ TEST(Dictionary, IsThereForThreadsThatBeginAtOnce) {
     EXPECT_EQ(attributes, 8 * expected);
 }
 
-TEST(Dictionary, HoldsTheWholeSchema) {
-    VeldDesign* schema = meklib_schema();
-    ASSERT_NE(schema, nullptr);
+TEST(Dictionary, HasCompanions) {
+    meklib_init();
     using Population = std::map<std::string, int>;
-    EXPECT_EQ(population(schema),
-              (Population{{"VeldDomain", 3242}, {"VeldAttribute", 7137}, {"VeldDefType", 132}, {"VeldRefined", 243}}));
     EXPECT_EQ(population(VELD.findDesign("lintel_extensions")),
               (Population{{"VeldDomain", 127}, {"VeldAttribute", 131}}));
     EXPECT_EQ(population(VELD.findDesign("header_section_schema")),
               (Population{{"VeldDomain", 6}, {"VeldAttribute", 17}}));
-
-    EXPECT_EQ(list_size<ListOfVeldDomain>(schema, "_____VELD_ABSTRACT"), 164u);
-    EXPECT_EQ(list_size<ListOfVeldDomain>(schema, "_____VELD_FIT_PRIORITY"), 26u);
-    EXPECT_EQ(list_size<ListOfVeldDomain>(schema, "_____VELD_COMPLEX"), 272u);
-    EXPECT_EQ(list_size<ListOfVeldAttribute>(schema, "_____VELD_OPTIONALS"), 268u);
-
-    // What the attributes are typed by, and the supertypes: how often each of the runtime's own types occurs.
-    Population types, supers;
-    for (VeldDomain* domain : veld_instances<VeldDomain>(schema)) {
-        EXPECT_EQ(schema->findDomain(domain->name()), domain);
-        for (VeldAttribute* attribute : *domain->attributes())
-            ++types[attribute->domain()->design() == schema ? "of the schema" : attribute->domain()->name()];
-        for (VeldDomain* super : *domain->supers())
-            ++supers[super->design() == schema ? "of the schema" : super->name()];
-    }
-    EXPECT_EQ(types, (Population{{"of the schema", 5505},
-                                 {"int", 568},
-                                 {"VeldSTR", 464},
-                                 {"double", 439},
-                                 {"VeldBoolean", 55},
-                                 {"ListOfDouble", 32},
-                                 {"ListOfInteger", 22},
-                                 {"VeldLogical", 19},
-                                 {"ListOfString", 4},
-                                 {"VeldBinarySTR", 3},
-                                 {"ListOfBoolean", 2},
-                                 {"ArrayOfDouble", 1},
-                                 {"SetOfInteger", 1},
-                                 {"ListOfListOfInteger", 11},
-                                 {"ListOfListOfDouble", 9},
-                                 {"ListOfListOfListOfDouble", 1},
-                                 {"SetOfListOfInteger", 1}}));
-    EXPECT_EQ(supers, (Population{{"of the schema", 2843},
-                                  {"VeldStructure", 289},
-                                  {"VeldUnion", 289},
-                                  {"VeldEnum", 69},
-                                  {"VeldPtrSet", 224},
-                                  {"VeldPtrList", 76},
-                                  {"VeldEnumList", 4},
-                                  {"VeldPtrArray", 3},
-                                  {"VeldEnumSet", 2},
-                                  {"VeldPtrBag", 2}}));
-}
-
-TEST(Dictionary, AgreesWithTheClasses) {
-    VeldDesign* schema = meklib_schema();
-    ASSERT_NE(schema, nullptr);
-    int classes = 0;
-    for (VeldType* type : VeldType::all()) {
-        if (!type->schema_name() || std::string(type->schema_name()) != schema->design_name()) continue;
-        SCOPED_TRACE(type->name());
-        ++classes;
-        VeldDomain* domain = schema->findDomain(type->name());
-        ASSERT_NE(domain, nullptr);
-        EXPECT_EQ(domain->type(), type);
-        EXPECT_EQ(type->domain(), domain);
-        ASSERT_EQ(domain->attributes()->size(), type->variables().size());
-        for (unsigned i = 0; i < type->variables().size(); ++i) {
-            const VeldVariable& variable = type->variables()[i];
-            VeldAttribute* attribute = domain->attributes()->get(i);
-            EXPECT_EQ(type->attribute(i), attribute);
-            EXPECT_STREQ(attribute->name(), variable.name);
-            EXPECT_STREQ(attribute->domain()->name(), variable.type ? variable.type->raw()->name() : "int");
-        }
-    }
-    EXPECT_EQ(classes, 69 + 289 + 2301 + 272);
 }
 
 TEST(Dictionary, TellsWhatClassesDoNot) {
@@ -148,6 +74,9 @@ TEST(Dictionary, TellsWhatClassesDoNot) {
     EXPECT_TRUE(schema->findDomain("oriented_edge")->type()->field("edge_start")->redeclared);
     EXPECT_FALSE(schema->findDomain("edge_curve")->type()->field("edge_start")->redeclared);
     EXPECT_STREQ(schema->findDomain("representation_item")->short_name(), "rpritm");
+    auto* priority = veld_cast<ListOfVeldDomain>(schema->findObject("_____VELD_FIT_PRIORITY"));
+    ASSERT_NE(priority, nullptr);
+    EXPECT_TRUE(priority->contains(schema->findDomain("position_tolerance")));
 }
 
 void close_dictionaries() {

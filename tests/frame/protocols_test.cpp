@@ -138,6 +138,21 @@ TEST_F(Protocols, AreChosenFromAllNamesOfAHeader) {
     EXPECT_EQ(design->schemas(), std::vector<VeldDesign*>{meklib_schema()});
 }
 
+TEST_F(Protocols, WhatIsSaidOfThemIsInTheReport) {
+    VeldP21Parser::set_schemas_fn = [](VeldDesign* read, ListOfString* names) {
+        veld_send({VeldSeverity::warning, "An old edition", read->design_name(), 0, 0});
+        return meklib_p21_set_schemas(read, names);
+    };
+    Messages messages;
+    VeldP21Report report;
+    const std::string file = "ISO-10303-21;HEADER;ENDSEC;DATA;ENDSEC;END-ISO-10303-21;";
+    VELD.closeDesign(VeldP21Parser::read(file.data(), file.size(), "file", &report));
+    VeldP21Parser::set_schemas_fn = meklib_p21_set_schemas;
+    EXPECT_EQ(messages.text(), "An old editionNo schema declared in header, reading as AP242");
+    EXPECT_EQ(report.warnings, 1u);
+    EXPECT_EQ(report.errors, 1u);
+}
+
 TEST_F(Protocols, OfFilesGoWithTheirDesigns) {
     for (const char* name : {"FLOOD", "AUTOMOTIVE_DESIGN { 9 9 }"}) {
         ListOfString names;

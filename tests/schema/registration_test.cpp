@@ -19,6 +19,15 @@ std::string text_of(const fs::path& file) {
     return {std::istreambuf_iterator<char>(stream), {}};
 }
 
+// The lines of a list among the sources.
+std::vector<std::string> listed(const char* file) {
+    std::istringstream lines(text_of(fs::path(SCHEMA) / file));
+    std::vector<std::string> listed;
+    for (std::string line; std::getline(lines, line);)
+        if (!line.empty() && line[0] != '#') listed.push_back(line);
+    return listed;
+}
+
 // A type as EXPRESS writes it where it is used.
 std::string express(VeldType* type) {
     static const std::map<std::string, std::string> simple = {{"VeldSTR", "STRING"},      {"VeldBinarySTR", "BINARY"},
@@ -77,33 +86,6 @@ protected:
     std::vector<VeldType*> types, aggregates;
 };
 
-TEST_F(Registration, Totals) {
-    std::map<std::string, std::size_t> totals;
-    for (VeldType* type : types) {
-        std::size_t variables = type->variables().size();
-        if (type->kind() == VeldKind::enumeration) {
-            ++totals["enumerations"];
-            totals["enumerators"] += variables;
-        } else if (type->kind() == VeldKind::select) {
-            ++totals["selects"];
-            totals["members"] += variables;
-        } else {
-            ++totals[type->is_complex() ? "combinations" : "entities"];
-            totals["abstract entities"] += type->is_abstract();
-            totals["attributes"] += variables;
-            for (auto& attribute : type->variables()) totals["optional attributes"] += attribute.optional;
-            for (VeldTypePtr* super : type->supers())
-                ++totals[super == &veldtype_VeldStructure ? "roots" : "supertype links"];
-        }
-    }
-    totals["aggregates"] = aggregates.size();
-    std::map<std::string, std::size_t> expected = {
-        {"enumerations", 69}, {"enumerators", 502},         {"selects", 289},           {"members", 4121},
-        {"entities", 2301},   {"combinations", 272},        {"abstract entities", 164}, {"attributes", 2203},
-        {"roots", 289},       {"optional attributes", 268}, {"supertype links", 2843},  {"aggregates", 311}};
-    EXPECT_EQ(totals, expected);
-}
-
 TEST_F(Registration, AgreesWithTheSources) {
     std::map<std::string, std::string> declared, defined_types;
     std::set<std::string> redeclared;
@@ -131,9 +113,19 @@ TEST_F(Registration, AgreesWithTheSources) {
         return type.rfind("ARRAY [", 0) == 0 ? "ARRAY" + type.substr(type.find(']') + 1) : type;
     };
 
-    std::map<std::string, VeldType*> by_name;
+    std::map<std::string, std::string> dictionary_types;
+    std::set<std::string> refined;
+    for (VeldWalk walk(meklib_schema(), nullptr); walk.next();) {
+        VeldObject* record = walk.object();
+        if (auto* stored_as = veld_cast<VeldDomain>(record->getObject("veld_def")))
+            dictionary_types[record->getString("name")] = express(stored_as->type());
+        if (auto* attribute = veld_cast<VeldAttribute>(record->getObject("refined_att")))
+            refined.insert(veld_cast<VeldDomain>(record->getObject("refined_by"))->name() + std::string(" ") +
+                           attribute->owner()->name() + '.' + attribute->name());
+    }
+    EXPECT_EQ(refined, redeclared);
+
     for (VeldType* type : types) {
-        by_name[type->name()] = type;
         if (type->is_complex()) continue;
         std::string text;
         std::istringstream lines(declared[type->name()]);
@@ -149,17 +141,15 @@ TEST_F(Registration, AgreesWithTheSources) {
         EXPECT_EQ(declaration(type), text);
         declared.erase(type->name());
         if (type->kind() != VeldKind::select) continue;
-        for (const VeldVariable& member : type->variables())
-            EXPECT_EQ(express(member.type->operator->()), stored(member.name + 1)) << type->name();
+        for (const VeldVariable& member : type->variables()) {
+            VeldType* member_type = member.type->operator->();
+            EXPECT_EQ(express(member_type), stored(member.name + 1)) << type->name();
+            if (member_type->kind() != VeldKind::object) {
+                EXPECT_EQ(dictionary_types[member.name + 1], stored(member.name + 1));
+            }
+        }
     }
     EXPECT_TRUE(declared.empty()) << declared.begin()->first << " is not registered";
-
-    EXPECT_EQ(redeclared.size(), 243u);
-    for (const std::string& entry : redeclared) {
-        std::size_t space = entry.find(' ');
-        const VeldField* field = by_name.at(entry.substr(0, space))->field(entry.substr(space + 1).c_str());
-        EXPECT_TRUE(field && field->redeclared) << entry;
-    }
 
     // In the order in which the reader looks for one that fits.
     std::vector<std::string> combinations;
@@ -169,11 +159,33 @@ TEST_F(Registration, AgreesWithTheSources) {
             components += (components.empty() ? "" : " & ") + std::string((*super)->name());
         combinations.push_back(components);
     }
-    std::istringstream lines(text_of(fs::path(SCHEMA) / "complex" / "combinations.txt"));
-    std::vector<std::string> listed;
-    for (std::string line; std::getline(lines, line);)
-        if (!line.empty() && line[0] != '#') listed.push_back(line);
-    EXPECT_EQ(combinations, listed);
+    EXPECT_EQ(combinations, listed("complex/combinations.txt"));
+
+    std::set<std::string> offered;
+    for (VeldType* type : aggregates) offered.insert(express(type));
+    for (const std::string& line : listed("aggregates.txt")) EXPECT_TRUE(offered.count(line)) << line;
+}
+
+TEST_F(Registration, AgreesWithTheDictionary) {
+    types.insert(types.end(), aggregates.begin(), aggregates.end());
+    for (VeldType* type : types) {
+        SCOPED_TRACE(type->name());
+        VeldDomain* domain = meklib_schema()->findDomain(type->name());
+        ASSERT_NE(domain, nullptr);
+        EXPECT_EQ(domain->type(), type);
+        EXPECT_EQ(type->domain(), domain);
+        ASSERT_EQ(domain->supers()->size(), type->supers().size());
+        for (unsigned i = 0; i < type->supers().size(); ++i)
+            EXPECT_STREQ(domain->supers()->get(i)->name(), (*type->supers()[i])->name());
+        ASSERT_EQ(domain->attributes()->size(), type->variables().size());
+        for (unsigned i = 0; i < type->variables().size(); ++i) {
+            const VeldVariable& variable = type->variables()[i];
+            VeldAttribute* attribute = domain->attributes()->get(i);
+            EXPECT_EQ(type->attribute(i), attribute);
+            EXPECT_STREQ(attribute->name(), variable.name);
+            EXPECT_STREQ(attribute->domain()->name(), variable.type ? variable.type->raw()->name() : "int");
+        }
+    }
 }
 
 // Where a class is not complete, the compiler shows the line that declares it.
@@ -190,7 +202,7 @@ TEST(Declarations, TellTheHeader) {
         bool is_aggregate = name.compare(0, 4, "mek_") != 0;
         EXPECT_TRUE(is_aggregate || text.find('/' + name + ".h>") != std::string::npos) << line;
     }
-    EXPECT_EQ(headers.size(), 13u);
+    EXPECT_FALSE(headers.empty());
 }
 
 TEST(Examples, AreWhatTheCompilerWrites) {

@@ -236,9 +236,11 @@ bool VeldP21Reader::choose_schemas() {
             p = end;
         }
     }
-    std::uint64_t errors = veld_io_ec()->errors_in_files();
+    // What that function has to say is about the file, too.
+    const std::uint64_t errors = veld_sent(VeldSeverity::error), warnings = veld_sent(VeldSeverity::warning);
     bool chosen = VeldP21Parser::set_schemas_fn && VeldP21Parser::set_schemas_fn(m_design, &names) == 0;
-    m_messages.report().errors += veld_io_ec()->errors_in_files() - errors;
+    m_messages.report().errors += veld_sent(VeldSeverity::error) - errors;
+    m_messages.report().warnings += veld_sent(VeldSeverity::warning) - warnings;
     if (!chosen) {
         m_messages.error(0, nullptr,
                          "There is no schema to read the file by: initialise the library that has one first.");
