@@ -298,6 +298,8 @@ TEST_F(Exchange, OneWrongByteCostsOneRecord) {
                 ASSERT_TRUE(vertex->vertex_geometry() == point && std::strcmp(vertex->name(), "c") == 0) << text;
                 ASSERT_TRUE(design->findObject(2) || report.lossy || report.warnings) << text;
             }
+    read(file("#1=DIRECTION('',(1.))x#2=DIRECTION('',(1.));"));
+    EXPECT_TRUE(design->findObject(1) && design->findObject(2)) << "though they share a line";
 }
 
 // What the grammar makes a text or comment is one, whatever it holds; a message tells where that may be wrong.

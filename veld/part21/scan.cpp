@@ -196,17 +196,12 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
-    const char* stray = p;  // can stand before a record, unlike what begins a value in a broken one
-    bool in_text = false;   // as far as one can tell there
-    for (++p; p < bounds.end; ++p) {
-        bool begins_value = (p[-1] == '(' || p[-1] == ',') && p - 1 != stray;
-        if (*p == '\'' || !*p) in_text = begins_value;
-        if (*p == '#' && !in_text && !begins_value && begins_statement(p, bounds)) return {p, p};
-        if ((!is_break(*p) && *p != ';' && *p != ')') || p + 1 == bounds.end) continue;
-        in_text = false;
+    if (begins_record(p + 1)) return {p + 1, p + 1};  // a wrong character stands before it
+    for (++p; p + 1 < bounds.end; ++p) {
+        if (!is_break(*p) && *p != ';' && *p != ')') continue;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
-        stray = next;
+        if (*next != ';' && begins_record(next + 1)) return {p + 1, next + 1};
         p = next - 1;
     }
     return {bounds.end, bounds.end};
