@@ -135,7 +135,7 @@ bool VeldP21Reader::find_header() {
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
             if (!keep_section(word)) leave_out_section(word);
         } else {
-            leave_out(word.begin, 0);
+            leave_out(word.begin);
         }
     }
     if (const char* kind = known ? nullptr : kind_of({begin, m_bounds.file_end}))
@@ -184,14 +184,14 @@ void VeldP21Reader::begin_data(Span word) {
 }
 
 // What is no record where one should be.
-void VeldP21Reader::leave_out(const char* p, std::uint64_t number) {
+void VeldP21Reader::leave_out(const char* p) {
     Span gap = gap_after(p, m_bounds);
     m_next = gap.end;
     const char* end = trimmed(p, gap.begin);
     if (!*p)
         m_messages.loss(0, p, "A part of the file is overwritten with zeros: what was there is lost.");
     else
-        m_messages.loss(number, p, "This is no record and was left out: \"%.*s\".", printed(end - p), p);
+        m_messages.loss(0, p, "This is no record and was left out: \"%.*s\".", printed(end - p), p);
 }
 
 void VeldP21Reader::leave_out_section(Span name) {
@@ -288,7 +288,7 @@ void VeldP21Reader::find_records() {
             begin_data(word);
             in_data = true;
         } else if (in_data || !word.size() || *skip(word.end) != ';') {
-            leave_out(p, 0);
+            leave_out(p);
         } else {
             leave_out_section(word);
         }
@@ -357,10 +357,8 @@ void VeldP21Reader::find_broken_record() {
     Span gap = gap_after(begin, m_bounds);
     Mended mended = mend({begin, gap.begin});
     m_messages.come_to(begin);
-    m_mended.push_back({begin, std::move(mended.text)});
-    m_number = 0;
+    const std::string& text = m_mended.emplace_back(Copy{begin, std::move(mended.text)}).text;
     {
-        const std::string& text = m_mended.back().text;
         Elsewhere there(m_bounds, text);
         Head head;
         m_scan.end = nullptr;
@@ -372,7 +370,7 @@ void VeldP21Reader::find_broken_record() {
     }
     if (!m_scan.end) {
         m_mended.pop_back();
-        return leave_out(begin, m_number);
+        return leave_out(begin);
     }
     tell(mended, begin);
     m_next = gap.end;

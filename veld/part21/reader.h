@@ -68,7 +68,7 @@ private:
     void find_header_record(Span keyword);
     const char* past(Span section);
     void begin_data(Span word);
-    void leave_out(const char* p, std::uint64_t number);
+    void leave_out(const char* p);
     void leave_out_section(Span name);
     bool keep_section(Span name);
     bool choose_schemas();
