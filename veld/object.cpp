@@ -205,13 +205,21 @@ static void pass_on_kept(const References& f, const char* attribute, VeldObject*
         for (VeldObject* object : p21::references_in(text, owner)) f(attribute, object);
 }
 
-static void pass_on(const References& f, const char* attribute, VeldObject* object) {
+struct Holder {
+    VeldObject* object;
+    const Holder* outer;
+};
+
+static void pass_on(const References& f, const char* attribute, VeldObject* object, const Holder* outer = nullptr) {
     VeldKind kind = object ? object->classType()->kind() : VeldKind::none;
     if (kind == VeldKind::object) f(attribute, object);
     if (kind != VeldKind::select && kind != VeldKind::objects) return;
+    for (const Holder* holder = outer; holder; holder = holder->outer)
+        if (holder->object == object) return;  // it contains itself
+    Holder holder{object, outer};
     for (unsigned i = 0, count = kind == VeldKind::select ? 1 : object->size(); i < count; ++i)
         if (VeldObject* held = object->objectAt(i))
-            pass_on(f, attribute, held);
+            pass_on(f, attribute, held, &holder);
         else if (kind == VeldKind::objects)
             if (auto* remnant = VeldRemnant::at(*object->slotAddress(nullptr, i).as<void*>()))
                 pass_on_kept(f, attribute, object, remnant->text);
@@ -319,7 +327,9 @@ void* veld_access_object(VeldObject* owner, void* slot) {
     if (!part) return nullptr;
     *static_cast<void**>(slot) = part;
     notes.forget(owner, slot);
-    if (owner->classType()->aggregate_kind() != VeldAggregateKind::none) static_cast<VeldAggregate*>(owner)->moved();
+    VeldType* type = owner->classType().operator->();
+    if (type->aggregate_kind() != VeldAggregateKind::none) static_cast<VeldAggregate*>(owner)->moved();
+    if (type->kind() == VeldKind::select) static_cast<VeldUnion*>(owner)->changed();
     return part;
 }
 

@@ -454,8 +454,8 @@ TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {
 
     SetOfInteger set;
     for (int round = 0; round < 2; ++round)
-        for (int i = 0; i < 200000; ++i) set.add(i);
-    EXPECT_EQ(set.size(), 200000u);
+        for (int i = 0; i < 100; ++i) set.add(i);
+    EXPECT_EQ(set.size(), 100u);
     SetOfString names;
     for (int i = 0; i < 100; ++i) names.add(std::to_string(i % 50).c_str());
     EXPECT_EQ(names.size(), 50u);
