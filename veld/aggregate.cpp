@@ -12,46 +12,64 @@ static void* gap = nullptr;
 
 // Finds elements by their addresses, in open addressing. Of equal ones the first is found first.
 struct VeldAggregate::Index {
-    unsigned covered;   // elements entered so far; none after some have moved
-    unsigned patience;  // searches still worth doing without it then
-    unsigned selects;   // VeldUnion::changes when the first was entered
-    unsigned entered;   // elements, with those that were replaced since
-    unsigned mask;
-    bool of_selects;     // which have a second table, with the objects in them
+    unsigned covered;    // elements entered so far; none after some have moved
+    unsigned patience;   // searches still worth doing without it then
+    unsigned changes;    // VeldUnion::changes when the first was entered
+    unsigned entered;    // elements, with those that were replaced since
+    VeldType* selects;   // their type in a set of selects, which has a second table, of the objects in them
+    unsigned mask;       // of places in a table
     unsigned places[1];  // of elements + 1, or 0
 
     static std::size_t size(unsigned mask, bool of_selects) {
         return sizeof(Index) + ((std::size_t{mask} + 1) << of_selects) * sizeof(unsigned);
     }
+    unsigned* objects() { return places + mask + 1; }
     void moved() {
         if (covered) patience = 32;
         covered = 0;
     }
-    unsigned room() const { return mask - mask / 4 - entered; }
+
     static unsigned hash(const void* address) {
         return static_cast<unsigned>((reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32);
     }
-    unsigned* objects() { return places + mask + 1; }
-    template <class Fits> unsigned find(const unsigned* table, const void* address, Fits fits) const {
+    template <class Fits> unsigned find(const unsigned* table, const void* address, void** elements, Fits fits) const {
         for (unsigned i = hash(address); unsigned place = table[i & mask]; ++i)
-            if (fits(place - 1)) return place - 1;
+            if (fits(elements[place - 1])) return place - 1;
         return veld_not_found;
     }
+    // These are false when there is no room, or when too many are in the way: the same one again and again.
     bool enter(unsigned* table, const void* address, unsigned place) {
-        unsigned i = hash(address), too_far = i + 1000;  // past the same one again and again
+        unsigned i = hash(address), too_far = i + 1000;
         while (table[i & mask])
             if (++i == too_far) return false;
         table[i & mask] = place + 1;
         return true;
     }
-    // False when looking through all elements is better.
-    bool enter(const void* element, unsigned place) {
+    bool enter(void* element, unsigned place) {
         if (!element || element == &gap) return true;  // nobody looks for them
-        if (!room()) return false;
-        ++entered;
+        if (++entered > mask - mask / 4) return false;
         // A select is found by its object, and by itself when that is gone.
-        const void* object = of_selects ? VeldUnion::object_in(element, true) : nullptr;
+        void* object = selects ? object_in(element, selects, true) : nullptr;
         return enter(places, element, place) && (!object || enter(objects(), object, place));
+    }
+    bool enter_up_to(unsigned end, void** elements) {
+        for (; covered < end; ++covered)
+            if (!enter(elements[covered], covered)) return false;
+        return true;
+    }
+
+    // The object in a select of that type, with however many selects around it; null when there is none.
+    static void* object_in(void* outermost, VeldType* type, bool is_entered) {
+        auto* select = static_cast<VeldUnion*>(outermost);
+        while (veld_is_object(select) && select->m_member < type->variables().size()) {
+            type = type->variables()[select->m_member].type->operator->();
+            if (type->kind() < VeldKind::object) return nullptr;  // a value
+            void* held = veld_reference(select, select->m_value.pointer);
+            if (is_entered) select->m_flags |= flag_indexed;
+            if (held && type->kind() != VeldKind::select) return type->address()(held);
+            select = static_cast<VeldUnion*>(held);
+        }
+        return nullptr;
     }
 };
 
@@ -411,73 +429,64 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
     if (place_of(value, type) == veld_not_found) _add(value, type);
 }
 
-VeldAggregate::Index* VeldAggregate::current_index(bool is_set, bool of_selects) {
-    constexpr unsigned worth_it = 32;
-    unsigned end = places();
-    Index** own = this->index(is_set);
-    if (!own || end <= worth_it) return nullptr;
-    Index*& index = *own;
-    if (index && of_selects && index->selects != VeldUnion::changes()) index->covered = 0;
+VeldAggregate::Index* VeldAggregate::build(Index*& index, VeldType* selects) {
     if (index && !index->covered && index->patience) {
         --index->patience;
         return nullptr;
     }
-    if (!index || index->room() < end - index->covered) {
-        unsigned mask = 127;
-        while (mask / 2 < end && mask < ~0u / 2) mask = mask * 2 + 1;
-        if (!index || mask > index->mask) {
-            std::size_t old_size = index ? Index::size(index->mask, of_selects) : 0;
-            void* place = extend(index, old_size, Index::size(mask, of_selects));
-            if (!place) return nullptr;
-            index = static_cast<Index*>(place);
-            index->mask = mask;
-            index->of_selects = of_selects;
-        }
-        index->covered = 0;
+    unsigned end = places(), mask = 127;
+    while (mask / 2 < end && mask < ~0u / 2) mask = mask * 2 + 1;
+    if (!index || mask > index->mask) {
+        std::size_t old_size = index ? Index::size(index->mask, selects) : 0;
+        void* place = extend(index, old_size, Index::size(mask, selects));
+        if (!place) return nullptr;
+        index = static_cast<Index*>(place);
+        index->mask = mask;
     }
-    if (!index->covered) {
-        index->selects = VeldUnion::changes();
-        index->entered = 0;
-        std::memset(index->places, 0, Index::size(index->mask, of_selects) - sizeof(Index));
-    }
-    for (unsigned& i = index->covered; i < end; ++i)
-        if (!index->enter(static_cast<void**>(m_data)[i], i)) {
-            index->patience = end;
-            index->covered = 0;
-            return nullptr;
-        }
-    return index;
+    index->covered = index->entered = 0;
+    index->changes = VeldUnion::changes;
+    index->selects = selects;
+    std::memset(index->places, 0, Index::size(index->mask, selects) - sizeof(Index));
+    if (index->enter_up_to(end, static_cast<void**>(m_data))) return index;
+    index->covered = 0;
+    index->patience = end;
+    return nullptr;
 }
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
+    constexpr unsigned worth_an_index = 32;
     if (is_noted()) VeldNotes::of(this).resolve(this);
+    if (!value) return place_of_null();
     void** elements = static_cast<void**>(m_data);
-    if (value) {
-        bool is_set = this->is_set(), of_selects = is_set && type->kind() == VeldKind::select;
-        auto find = [&](const void* address, bool is_held, auto fits) {
-            if (Index* index = current_index(is_set, of_selects))
-                return index->find(is_held ? index->objects() : index->places, address,
-                                   [=](unsigned place) { return fits(elements[place]); });
-            void** end = elements + places();
-            void** found = std::find_if(elements, end, fits);
-            return found == end ? veld_not_found : static_cast<unsigned>(found - elements);
-        };
-        const void* object = of_selects ? VeldUnion::object_in(value, false) : nullptr;
-        if (!object) return find(value, false, [=](void* element) { return element == value; });
-        // Two selects are the same when they hold the same object.
-        // Two selects are the same when they hold the same object. In most it is the same member, and the addresses
-        // tell.
-        auto* sought = static_cast<VeldUnion*>(const_cast<void*>(value));
-        unsigned member = sought->held_kind() == VeldKind::object ? sought->m_member : VeldUnion::no_member;
-        return find(object, true, [=, held = sought->m_value.pointer](void* element) {
-            auto* select = static_cast<VeldUnion*>(element);
-            if (veld_is_object(select) && select->m_member == member && veld_is_object(select->m_value.pointer))
-                return select->m_value.pointer == held;
-            return VeldUnion::object_in(select, false) == object;
-        });
-    }
-    // What reads as null is found as null, so that all that a list shows can be taken out.
-    auto first_null = [elements, end = places()](unsigned from) {
+    unsigned end = places();
+    bool is_set = this->is_set();
+    VeldType* selects = is_set && type->kind() == VeldKind::select ? type.operator->() : nullptr;
+    Index** own = end > worth_an_index ? this->index(is_set) : nullptr;
+    Index* index = own ? *own : nullptr;
+    if (own && !(index && index->covered && index->enter_up_to(end, elements))) index = build(*own, selects);
+    auto look_through = [=](auto fits) {
+        void** found = std::find_if(elements, elements + end, fits);
+        return found == elements + end ? veld_not_found : static_cast<unsigned>(found - elements);
+    };
+    auto is_it = [=](void* element) { return element == value; };
+    void* object = selects ? Index::object_in(const_cast<void*>(value), selects, false) : nullptr;
+    if (!object) return index ? index->find(index->places, value, elements, is_it) : look_through(is_it);
+
+    // Two selects are the same when they hold the same object.
+    auto holds_it = [=](void* element) { return Index::object_in(element, selects, false) == object; };
+    if (!index) return look_through(holds_it);
+    unsigned place = index->find(index->objects(), object, elements, holds_it);
+    if (place != veld_not_found || index->changes == VeldUnion::changes) return place;
+    // Selects got other objects since: this one, or some that the index has by those they had.
+    place = index->find(index->places, value, elements, is_it);
+    if (place != veld_not_found) return place;
+    index->moved();
+    return look_through(holds_it);
+}
+
+// What reads as null is found as null, so that all that a list shows can be taken out.
+unsigned VeldAggregate::place_of_null() {
+    auto first_null = [elements = static_cast<void**>(m_data), end = places()](unsigned from) {
         while (from < end && (veld_is_object(elements[from]) || elements[from] == &gap)) ++from;
         return from < end ? from : veld_not_found;
     };

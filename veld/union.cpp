@@ -2,49 +2,23 @@
 #include <veld/notes.h>
 #include <veld/union.h>
 
-#include <atomic>
 #include <climits>
 #include <cstdlib>
+
+std::atomic<unsigned> VeldUnion::changes{0};
 
 VeldTypePtr& VeldUnion::classType() { return veldtype_VeldUnion; }
 
 VeldDataPtr VeldUnion::slotAddress(VeldAttribute*, unsigned) { return &m_value; }
 
-VeldType* VeldUnion::held_type() {
-    const auto& members = classType()->variables();
-    return m_member < members.size() ? members[m_member].type->operator->() : nullptr;
-}
-
-VeldKind VeldUnion::held_kind() {
-    VeldType* type = held_type();
-    return type ? type->kind() : VeldKind::none;
-}
-
-// Of selects anywhere: a set in one design may hold those of another.
-static std::atomic<unsigned> changes_of_watched{0};
-
-unsigned VeldUnion::changes() noexcept { return changes_of_watched.load(std::memory_order_relaxed); }
-
-void VeldUnion::changed() noexcept {
-    if (m_flags & flag_watched) changes_of_watched.fetch_add(1, std::memory_order_relaxed);
-}
-
-const void* VeldUnion::object_in(const void* outermost, bool watch) {
-    auto* select = static_cast<VeldUnion*>(const_cast<void*>(outermost));
-    while (veld_is_object(select)) {
-        VeldType* type = select->held_type();
-        if (!type || type->kind() < VeldKind::object) return nullptr;  // no object, select or aggregate
-        void* held = veld_reference(select, select->m_value.pointer);
-        if (watch) select->m_flags |= flag_watched;
-        if (held && type->kind() != VeldKind::select) return type->address()(held);
-        select = static_cast<VeldUnion*>(held);
-    }
-    return nullptr;
+static VeldKind member_kind(VeldObject* select, unsigned member) {
+    const auto& members = select->classType()->variables();
+    return member < members.size() ? members[member].type->operator->()->kind() : VeldKind::none;
 }
 
 void VeldUnion::drop_text() noexcept {
     if (design_section()) return;
-    VeldKind held = held_kind();
+    VeldKind held = member_kind(this, m_member);
     if (held == VeldKind::text || held == VeldKind::binary) std::free(m_value.text);
 }
 
@@ -56,7 +30,7 @@ void VeldUnion::member(unsigned member) noexcept {
     drop_text();
     m_member = member;
     m_value = {};
-    if (held_kind() == VeldKind::enumeration) m_value.integer = -1;
+    if (member_kind(this, member) == VeldKind::enumeration) m_value.integer = -1;
 }
 
 char VeldUnion::putAttribute(const char* name) {
@@ -97,7 +71,7 @@ void VeldUnion::put(unsigned member, const char* value) {
 }
 
 void* VeldUnion::other_reference(VeldTypePtr& type) {
-    VeldKind held = held_kind();
+    VeldKind held = member_kind(this, m_member);
     if (held != VeldKind::object && held != VeldKind::select && held != VeldKind::objects) return nullptr;
     void* part = veld_reference(this, m_value.pointer);
     if (!part) return nullptr;
@@ -106,7 +80,7 @@ void* VeldUnion::other_reference(VeldTypePtr& type) {
 }
 
 double VeldUnion::other_number() {
-    switch (held_kind()) {
+    switch (member_kind(this, m_member)) {
         case VeldKind::real:
             return m_value.real;
         case VeldKind::integer:
@@ -122,11 +96,11 @@ int VeldUnion::other_integer() {
 }
 
 char VeldUnion::other_byte() {
-    VeldKind held = held_kind();
+    VeldKind held = member_kind(this, m_member);
     return held == VeldKind::boolean || held == VeldKind::logical ? m_value.byte : 0;
 }
 
 char* VeldUnion::other_text() {
-    VeldKind held = held_kind();
+    VeldKind held = member_kind(this, m_member);
     return held == VeldKind::text || held == VeldKind::binary ? m_value.text : nullptr;
 }

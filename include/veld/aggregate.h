@@ -122,8 +122,9 @@ private:
     unsigned places() const noexcept;
     // Of the value itself or, in a set of selects, one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
+    unsigned place_of_null();
     // Large sets have an index, so that adding to them need not look through them all. Null while it isn't worth it.
-    Index* current_index(bool is_set, bool of_selects);
+    Index* build(Index*& index, VeldType* selects);
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;

@@ -20,11 +20,11 @@ public:
     unsigned member() const noexcept { return m_member; }
     void member(unsigned member) noexcept;
 
-    // The object that a select holds, with however many selects around it; null when there is none. What a watched
-    // select holds is part of an index: when it gets another object, the number of changes grows.
-    static const void* object_in(const void* select, bool watch);
-    static unsigned changes() noexcept;
-    void changed() noexcept;
+    // How often selects that are in an index got another object, in any design: a set may hold selects of others.
+    static std::atomic<unsigned> changes;
+    void changed() noexcept {
+        if (m_flags & flag_indexed) ++changes;
+    }
 
 protected:
     // What the accessors of generated selects call, with the member's position.
@@ -56,9 +56,6 @@ private:
     friend struct VeldMemberPath;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
-
-    VeldType* held_type();  // null when there is no member
-    VeldKind held_kind();
 
     // A member that is not held: its value as far as the one that is held has it, else null or 0.
     void* other_reference(VeldTypePtr& type);
