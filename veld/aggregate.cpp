@@ -15,7 +15,7 @@ struct VeldAggregate::Index {
     unsigned covered;    // elements entered so far; none after some have moved
     unsigned patience;   // searches still worth doing without it then
     unsigned changes;    // VeldUnion::changes when the first was entered
-    unsigned entered;    // elements, with those that were replaced since
+    unsigned room;       // for so many more elements, or those that replace others
     VeldType* selects;   // their type in a set of selects, which has a second table, of the objects in them
     unsigned mask;       // of places in a table
     unsigned places[1];  // of elements + 1, or 0
@@ -47,7 +47,8 @@ struct VeldAggregate::Index {
     }
     bool enter(void* element, unsigned place) {
         if (!element || element == &gap) return true;  // nobody looks for them
-        if (++entered > mask - mask / 4) return false;
+        if (!room) return false;
+        --room;
         // A select is found by its object, and by itself when that is gone.
         void* object = selects ? object_in(element, selects, true) : nullptr;
         return enter(places, element, place) && (!object || enter(objects(), object, place));
@@ -61,11 +62,12 @@ struct VeldAggregate::Index {
     // The object in a select of that type, with however many selects around it; null when there is none.
     static void* object_in(void* outermost, VeldType* type, bool is_entered) {
         auto* select = static_cast<VeldUnion*>(outermost);
-        while (veld_is_object(select) && select->m_member < type->variables().size()) {
-            type = type->variables()[select->m_member].type->operator->();
-            if (type->kind() < VeldKind::object) return nullptr;  // a value
-            void* held = veld_reference(select, select->m_value.pointer);
+        while (veld_is_object(select)) {
             if (is_entered) select->m_flags |= flag_indexed;
+            if (select->m_member >= type->variables().size()) break;
+            type = type->variables()[select->m_member].type->operator->();
+            if (type->kind() < VeldKind::object) break;  // a value
+            void* held = veld_reference(select, select->m_value.pointer);
             if (held && type->kind() != VeldKind::select) return type->address()(held);
             select = static_cast<VeldUnion*>(held);
         }
@@ -443,7 +445,8 @@ VeldAggregate::Index* VeldAggregate::build(Index*& index, VeldType* selects) {
         index = static_cast<Index*>(place);
         index->mask = mask;
     }
-    index->covered = index->entered = 0;
+    index->covered = 0;
+    index->room = index->mask - index->mask / 4;
     index->changes = VeldUnion::changes;
     index->selects = selects;
     std::memset(index->places, 0, Index::size(index->mask, selects) - sizeof(Index));
@@ -451,6 +454,11 @@ VeldAggregate::Index* VeldAggregate::build(Index*& index, VeldType* selects) {
     index->covered = 0;
     index->patience = end;
     return nullptr;
+}
+
+template <class Fits> static unsigned look_through(void** elements, unsigned end, Fits fits) {
+    void** found = std::find_if(elements, elements + end, fits);
+    return found == elements + end ? veld_not_found : static_cast<unsigned>(found - elements);
 }
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
@@ -464,24 +472,26 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     Index** own = end > worth_an_index ? this->index(is_set) : nullptr;
     Index* index = own ? *own : nullptr;
     if (own && !(index && index->covered && index->enter_up_to(end, elements))) index = build(*own, selects);
-    auto look_through = [=](auto fits) {
-        void** found = std::find_if(elements, elements + end, fits);
-        return found == elements + end ? veld_not_found : static_cast<unsigned>(found - elements);
-    };
+    if (selects) return place_of_select(value, selects, index);
     auto is_it = [=](void* element) { return element == value; };
-    void* object = selects ? Index::object_in(const_cast<void*>(value), selects, false) : nullptr;
-    if (!object) return index ? index->find(index->places, value, elements, is_it) : look_through(is_it);
+    return index ? index->find(index->places, value, elements, is_it) : look_through(elements, end, is_it);
+}
 
-    // Two selects are the same when they hold the same object.
-    auto holds_it = [=](void* element) { return Index::object_in(element, selects, false) == object; };
-    if (!index) return look_through(holds_it);
+unsigned VeldAggregate::place_of_select(const void* value, VeldType* type, Index* index) {
+    void** elements = static_cast<void**>(m_data);
+    unsigned end = places();
+    auto is_it = [=](void* element) { return element == value; };
+    void* object = Index::object_in(const_cast<void*>(value), type, false);
+    if (!object) return index ? index->find(index->places, value, elements, is_it) : look_through(elements, end, is_it);
+    auto holds_it = [=](void* element) { return Index::object_in(element, type, false) == object; };
+    if (!index) return look_through(elements, end, holds_it);
     unsigned place = index->find(index->objects(), object, elements, holds_it);
     if (place != veld_not_found || index->changes == VeldUnion::changes) return place;
     // Selects got other objects since: this one, or some that the index has by those they had.
     place = index->find(index->places, value, elements, is_it);
     if (place != veld_not_found) return place;
     index->moved();
-    return look_through(holds_it);
+    return look_through(elements, end, holds_it);
 }
 
 // What reads as null is found as null, so that all that a list shows can be taken out.

@@ -93,6 +93,12 @@ TEST(Aggregates, LargeSetsStaySets) {
         EXPECT_EQ(set->size(), 101u);
         set->size(count, -1);
         EXPECT_FALSE(set->contains(items[151])) << "among as many empty places";
+        set->size(10 * count, -1);
+        std::fill_n(set->_data(), set->size(), other);
+        for (int i = 0; i < 50; ++i) set->add(other);
+        EXPECT_EQ(set->size(), 10 * count) << "one again and again, as a file may have it";
+        set->add(items[0]);
+        EXPECT_EQ(set->find(items[0]), 10 * count);
     }
     VELD.closeDesign(design);
 }
@@ -122,9 +128,19 @@ TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
         set->removeValue(select(circles[7]));
         EXPECT_EQ(set->size(), count - 1);
 
-        shp_measure* changed = set->get(8);
-        changed->_item(veld_make<shp_point>(design));
-        EXPECT_EQ(set->find(changed), 8u);
+        // Whatever happens to a select, the set knows what it holds.
+        auto* point = veld_make<shp_point>(design);
+        set->get(8)->_item(point);
+        EXPECT_EQ(set->find(set->get(8)), 8u);
+        EXPECT_EQ(set->find(select(point)), 8u);
+        set->add(select(point));
+        EXPECT_EQ(set->size(), count - 1);
+        EXPECT_FALSE(set->contains(select(circles[9])));
+        auto* target = veld_make<shp_target>(design);
+        set->get(8)->_target(target);
+        EXPECT_FALSE(set->contains(select(point)));
+        target->_tagged(circles[9]);
+        EXPECT_EQ(set->find(select(circles[9])), 8u);
         veld_delete(circles[4]);
         EXPECT_EQ(set->find(set->get(4)), 4u) << "although its object is gone";
 
@@ -321,6 +337,10 @@ TEST(Aggregates, IteratorsStayWithTheirElements) {
     EXPECT_EQ(five - list.begin(), 6);
     EXPECT_EQ(list.end() - five, 3);
 
+    list.removeValue(7);
+    list.put(7, static_cast<unsigned>(list.find(5)));
+    EXPECT_EQ(*five, 7) << "which took the place of 5, and was behind it before";
+
     // What an algorithm leaves behind the end may be in the list twice.
     ListOfString texts;
     texts.add("a")->add("b")->add("c")->add("d");
@@ -332,6 +352,11 @@ TEST(Aggregates, IteratorsStayWithTheirElements) {
     EXPECT_STREQ(texts.first(), "b");
     EXPECT_STREQ(texts.last(), "d");
     std::free(written_over);  // only in a design does it go with the rest
+
+    // Takes minutes if each time all others are looked at.
+    for (int i = 0; i < 200000; ++i) texts.add("old");
+    for (unsigned i = 0; i < texts.size(); ++i) texts.put("new", i);
+    EXPECT_EQ(std::count_if(texts.begin(), texts.end(), [](const char* text) { return text[0] == 'n'; }), 200002);
 }
 
 // Each of these takes minutes if the others are moved up, or looked through, each time.
