@@ -376,7 +376,7 @@ char VeldAggregate::put_text(unsigned i, const char* text) {
 }
 
 void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
-    if (design_section()) return;
+    if (first == end || design_section()) return;
     char** texts = static_cast<char**>(m_data);
     if (!(m_flags & flag_walked)) {
         std::for_each(texts + first, texts + end, std::free);

@@ -125,22 +125,22 @@ TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
         EXPECT_TRUE(set->putObject(circles[3], 5u));
         EXPECT_EQ(set->get(5)->_item(), circles[5]);
         EXPECT_EQ(set->find(select(circles[7])), 7u);
+        // The set knows what its selects hold now.
+        auto* point = veld_make<shp_point>(design);
+        shp_measure* changed = set->get(8);
+        changed->_item(point);
+        EXPECT_EQ(set->find(select(point)), 8u);
+        EXPECT_EQ(set->find(changed), 8u);
+        set->add(select(point));
+        EXPECT_EQ(set->size(), count);
+        EXPECT_FALSE(set->contains(select(circles[8])));
+        changed->_target(veld_make<shp_target>(design));
+        EXPECT_FALSE(set->contains(select(point)));
+        changed->_target()->_tagged(circles[8]);
+        EXPECT_EQ(set->find(select(circles[8])), 8u);
+
         set->removeValue(select(circles[7]));
         EXPECT_EQ(set->size(), count - 1);
-
-        // Whatever happens to a select, the set knows what it holds.
-        auto* point = veld_make<shp_point>(design);
-        set->get(8)->_item(point);
-        EXPECT_EQ(set->find(set->get(8)), 8u);
-        EXPECT_EQ(set->find(select(point)), 8u);
-        set->add(select(point));
-        EXPECT_EQ(set->size(), count - 1);
-        EXPECT_FALSE(set->contains(select(circles[9])));
-        auto* target = veld_make<shp_target>(design);
-        set->get(8)->_target(target);
-        EXPECT_FALSE(set->contains(select(point)));
-        target->_tagged(circles[9]);
-        EXPECT_EQ(set->find(select(circles[9])), 8u);
         veld_delete(circles[4]);
         EXPECT_EQ(set->find(set->get(4)), 4u) << "although its object is gone";
 
@@ -332,6 +332,7 @@ TEST(Aggregates, IteratorsStayWithTheirElements) {
     list.removeValue(99);
     list.insert(-1, 0);
     for (int value : others) FAIL() << value;
+    for (char* text : ListOfString()) FAIL() << text;
     for (int i = 0; i < 100000; ++i) others.insert(i, others.size() / 2)->removeValue(i);
     EXPECT_EQ(*five, 5);
     EXPECT_EQ(five - list.begin(), 6);
