@@ -413,8 +413,8 @@ char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
-    if (Index* own = is_set() ? *this->index(true) : nullptr; own && index < own->covered)
-        if (!own->enter(value, index)) own->covered = 0;
+    if (Index* known = is_set() ? *this->index(true) : nullptr; known && index < known->covered)
+        if (!known->enter(value, index)) known->covered = 0;
     return 1;
 }
 
@@ -469,29 +469,27 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     unsigned end = places();
     bool is_set = this->is_set();
     VeldType* selects = is_set && type->kind() == VeldKind::select ? type.operator->() : nullptr;
-    Index** own = end > worth_an_index ? this->index(is_set) : nullptr;
-    Index* index = own ? *own : nullptr;
-    if (own && !(index && index->covered && index->enter_up_to(end, elements))) index = build(*own, selects);
-    if (selects) return place_of_select(value, selects, index);
+    Index** slot = end > worth_an_index ? this->index(is_set) : nullptr;
+    Index* index = slot ? *slot : nullptr;
+    if (slot && !(index && index->covered && index->enter_up_to(end, elements))) index = build(*slot, selects);
+    if (void* object = selects ? Index::object_in(const_cast<void*>(value), selects, false) : nullptr)
+        return place_of_object(object, value, selects, index);
     auto is_it = [=](void* element) { return element == value; };
     return index ? index->find(index->places, value, elements, is_it) : look_through(elements, end, is_it);
 }
 
-unsigned VeldAggregate::place_of_select(const void* value, VeldType* type, Index* index) {
+unsigned VeldAggregate::place_of_object(void* object, const void* select, VeldType* type, Index* index) {
     void** elements = static_cast<void**>(m_data);
-    unsigned end = places();
-    auto is_it = [=](void* element) { return element == value; };
-    void* object = Index::object_in(const_cast<void*>(value), type, false);
-    if (!object) return index ? index->find(index->places, value, elements, is_it) : look_through(elements, end, is_it);
     auto holds_it = [=](void* element) { return Index::object_in(element, type, false) == object; };
-    if (!index) return look_through(elements, end, holds_it);
-    unsigned place = index->find(index->objects(), object, elements, holds_it);
-    if (place != veld_not_found || index->changes == VeldUnion::changes) return place;
-    // Selects got other objects since: this one, or some that the index has by those they had.
-    place = index->find(index->places, value, elements, is_it);
-    if (place != veld_not_found) return place;
-    index->moved();
-    return look_through(elements, end, holds_it);
+    if (index) {
+        unsigned place = index->find(index->objects(), object, elements, holds_it);
+        if (place != veld_not_found || index->changes == VeldUnion::changes) return place;
+        // Selects got other objects since: this one, or some that the index has by those they had.
+        place = index->find(index->places, select, elements, [=](void* element) { return element == select; });
+        if (place != veld_not_found) return place;
+        index->moved();
+    }
+    return look_through(elements, places(), holds_it);
 }
 
 // What reads as null is found as null, so that all that a list shows can be taken out.

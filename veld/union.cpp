@@ -26,7 +26,6 @@ void VeldUnion::member(unsigned member) noexcept {
     // The name that a file gave to a value says more than the member's, and need not be true of another one.
     if (is_noted()) VeldNotes::of(this).forget(this, VeldNotes::keyword_slot());
     if (member == m_member) return;
-    changed();
     drop_text();
     m_member = member;
     m_value = {};
@@ -44,8 +43,8 @@ void VeldUnion::put(unsigned member, void* value) {
     if (classType()->variables()[member].type->operator->()->aggregate_kind() != VeldAggregateKind::none)
         veld_share_aggregate(value);
     this->member(member);
-    if (value != m_value.pointer) changed();
     veld_store(this, m_value.pointer, value);
+    changed();
 }
 
 void VeldUnion::put(unsigned member, double value) {

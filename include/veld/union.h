@@ -20,7 +20,7 @@ public:
     unsigned member() const noexcept { return m_member; }
     void member(unsigned member) noexcept;
 
-    // How often selects that are in an index got another object, in any design: a set may hold selects of others.
+    // How often a select that is in an index got an object. In all designs: a set may hold selects of others.
     static std::atomic<unsigned> changes;
     void changed() noexcept {
         if (m_flags & flag_indexed) ++changes;
