@@ -256,8 +256,8 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
     }
     walk.end = std::min<std::size_t>(walk.end, m_count);
     if (is_at_element && walk.at < walk.end) {
-        // Who takes out the value that an iterator is at means that element, though the first of its like goes, which
-        // was before it. So this goes back to where it was.
+        // Who takes out the value that an iterator is at means that element, though the first of its like goes. That
+        // one was before it, so this follows the element back.
         std::uint64_t value = value_at(static_cast<unsigned>(walk.at));
         std::size_t at = walk.at;
         for (auto change = noted.end(); change != first;) {
