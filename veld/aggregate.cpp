@@ -54,9 +54,10 @@ struct VeldAggregate::Index {
         return enter(places, element, place) && (!object || enter(objects(), object, place));
     }
     bool enter_up_to(unsigned end, void** elements) {
-        for (; covered < end; ++covered)
-            if (!enter(elements[covered], covered)) return false;
-        return true;
+        unsigned i = covered;
+        while (i < end && enter(elements[i], i)) ++i;
+        covered = i;
+        return i == end;
     }
 
     // The object in a select of that type, with however many selects around it; null when there is none.

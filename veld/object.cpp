@@ -4,6 +4,7 @@
 #include <veld/part21/text_record.h>
 #include <veld/store.h>
 
+#include <algorithm>
 #include <atomic>
 
 void* VeldObject::_address() { return dynamic_cast<void*>(this); }
@@ -205,24 +206,19 @@ static void pass_on_kept(const References& f, const char* attribute, VeldObject*
         for (VeldObject* object : p21::references_in(text, owner)) f(attribute, object);
 }
 
-struct Holder {
-    VeldObject* object;
-    const Holder* outer;
-};
-
-static void pass_on(const References& f, const char* attribute, VeldObject* object, const Holder* outer = nullptr) {
+static void pass_on(const References& f, const char* attribute, VeldObject* object, std::vector<VeldObject*>& around) {
     VeldKind kind = object ? object->classType()->kind() : VeldKind::none;
     if (kind == VeldKind::object) f(attribute, object);
     if (kind != VeldKind::select && kind != VeldKind::objects) return;
-    for (const Holder* holder = outer; holder; holder = holder->outer)
-        if (holder->object == object) return;  // it contains itself
-    Holder holder{object, outer};
+    if (std::count(around.begin(), around.end(), object)) return;  // it contains itself
+    around.push_back(object);
     for (unsigned i = 0, count = kind == VeldKind::select ? 1 : object->size(); i < count; ++i)
         if (VeldObject* held = object->objectAt(i))
-            pass_on(f, attribute, held, &holder);
+            pass_on(f, attribute, held, around);
         else if (kind == VeldKind::objects)
             if (auto* remnant = VeldRemnant::at(*object->slotAddress(nullptr, i).as<void*>()))
                 pass_on_kept(f, attribute, object, remnant->text);
+    around.pop_back();
 }
 
 void VeldObject::each_reference(const References& f) {
@@ -233,14 +229,15 @@ void VeldObject::each_reference(const References& f) {
 }
 
 void VeldObject::find_references(const References& f) {
-    if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
+    std::vector<VeldObject*> around;
+    if (classType()->kind() != VeldKind::object) return pass_on(f, "", this, around);
     for (const VeldField& field : classType()->fields())
         if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations) {
             Slot slot = slot_of(this, &field);
             if (const char* text = veld_blank(this, field, slot.address))
                 pass_on_kept(f, field.name(), this, text);
             else
-                pass_on(f, field.name(), object_in(this, slot));
+                pass_on(f, field.name(), object_in(this, slot), around);
         }
     if (is_noted())
         for (const char* text : VeldNotes::of(this).texts(this)) pass_on_kept(f, "", this, text);
