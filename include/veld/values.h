@@ -11,8 +11,7 @@ public:
     explicit VeldValuesOf(unsigned capacity = 0) noexcept : Base(0) { Base::reserve(capacity, sizeof(T)); }
 
     Self* put(Value value, unsigned index) {
-        if constexpr (is_set)
-            if (contains(value)) return self();
+        if (std::is_same_v<Base, VeldSet> && contains(value)) return self();
         if (Base::reach(index)) write(index, value);
         return self();
     }
@@ -63,8 +62,6 @@ protected:
     }
 
 private:
-    static constexpr bool is_set = std::is_same_v<Base, VeldSet>;
-
     T* values() { return static_cast<T*>(Base::m_data); }
     void write(unsigned index, Value value) {
         if constexpr (std::is_pointer_v<T>)
