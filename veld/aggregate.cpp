@@ -5,41 +5,76 @@
 #include <algorithm>
 #include <cstdlib>
 #include <unordered_set>
+#include <utility>
 
-// Positions of the elements by their values, in open addressing. Of equal ones the first is found first.
+// Its address stands in a gap and reads as that of a deleted object.
+static void* gap = nullptr;
+
+// Finds elements by their addresses, in open addressing. Of equal ones the first is found first.
 struct VeldAggregate::Index {
-    unsigned covered;   // elements entered so far; none after some have moved
-    unsigned entries;   // places in use; an element that changed has more than one
-    unsigned changed;   // position + 1 of an element that is to be entered again, or 0
-    unsigned patience;  // searches still worth doing without it after elements have moved
-    unsigned mask;
-    unsigned places[1];  // position + 1, or 0
+    unsigned covered;    // elements entered so far; none after some have moved
+    unsigned patience;   // searches still worth doing without it then
+    unsigned changes;    // VeldUnion::changes when the first was entered
+    unsigned room;       // for so many more elements, or those that replace others
+    VeldType* selects;   // their type in a set of selects, which has a second table, of the objects in them
+    unsigned mask;       // of places in a table
+    unsigned places[1];  // of elements + 1, or 0
 
-    static std::size_t size(unsigned mask) { return sizeof(Index) + std::size_t{mask} * sizeof(unsigned); }
+    static std::size_t size(unsigned mask, bool of_selects) {
+        return sizeof(Index) + ((std::size_t{mask} + 1) << of_selects) * sizeof(unsigned);
+    }
+    unsigned* objects() { return places + mask + 1; }
     void moved() {
         if (covered) patience = 32;
         covered = 0;
     }
-    void clear() {
-        entries = changed = 0;
-        std::memset(places, 0, (std::size_t{mask} + 1) * sizeof *places);
+
+    static unsigned hash(const void* address) {
+        return static_cast<unsigned>((reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32);
     }
-    unsigned room() const { return mask - mask / 4; }
-    // Addresses in a row collide hardly ever, but would with those of others: `which` of so many hashes has its own
-    // places.
-    static unsigned place(std::uint64_t hash, unsigned which, unsigned hashes) {
-        return static_cast<unsigned>(hash * 0x9E3779B97F4A7C15u >> 32) * hashes + which;
+    template <class Fits> unsigned find(const unsigned* table, const void* address, void** elements, Fits fits) const {
+        for (unsigned i = hash(address); unsigned place = table[i & mask]; ++i)
+            if (fits(elements[place - 1])) return place - 1;
+        return veld_not_found;
     }
-    void enter(unsigned i, std::uint64_t hash, unsigned which, unsigned hashes) {
-        unsigned place = this->place(hash, which, hashes);
-        while (places[place & mask]) place += hashes;
-        places[place & mask] = i + 1;
-        ++entries;
+    // These are false when there is no room, or when too many are in the way: the same one again and again.
+    bool enter(unsigned* table, const void* address, unsigned place) {
+        unsigned i = hash(address), too_far = i + 1000;
+        while (table[i & mask])
+            if (++i == too_far) return false;
+        table[i & mask] = place + 1;
+        return true;
+    }
+    bool enter(void* element, unsigned place) {
+        if (!element || element == &gap) return true;  // nobody looks for them
+        if (!room) return false;
+        --room;
+        // A select is found by its object, and by itself when that is gone.
+        void* object = selects ? object_in(element, selects, true) : nullptr;
+        return enter(places, element, place) && (!object || enter(objects(), object, place));
+    }
+    bool enter_up_to(unsigned end, void** elements) {
+        unsigned i = covered;
+        while (i < end && enter(elements[i], i)) ++i;
+        covered = i;
+        return i == end;
+    }
+
+    // The object in a select of that type, with however many selects around it; null when there is none.
+    static void* object_in(void* outermost, VeldType* type, bool is_entered) {
+        auto* select = static_cast<VeldUnion*>(outermost);
+        while (veld_is_object(select)) {
+            if (is_entered) select->m_flags |= flag_indexed;
+            if (select->m_member >= type->variables().size()) break;
+            type = type->variables()[select->m_member].type->operator->();
+            if (type->kind() < VeldKind::object) break;  // a value
+            void* held = veld_reference(select, select->m_value.pointer);
+            if (held && type->kind() != VeldKind::select) return type->address()(held);
+            select = static_cast<VeldUnion*>(held);
+        }
+        return nullptr;
     }
 };
-
-// Its address stands in a gap and reads as that of a deleted object.
-static void* gap = nullptr;
 
 static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
 
@@ -74,6 +109,16 @@ struct VeldAggregate::Thinned {
     }
 };
 
+// What an aggregate outside all designs has itself. It stands before the elements.
+struct VeldAggregate::Own {
+    std::vector<VeldChange> changes;
+    std::unordered_set<char*> texts;  // that were elements
+
+    ~Own() {
+        for (char* text : texts) std::free(text);
+    }
+};
+
 VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
     if (capacity) reserve(capacity, sizeof(void*));
 }
@@ -81,7 +126,7 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 VeldAggregate::~VeldAggregate() {
     settle();
     if (!m_capacity || design_section()) return;
-    delete own_changes();
+    delete static_cast<Own**>(m_data)[-1];
     release(m_data);
 }
 
@@ -126,20 +171,13 @@ void VeldAggregate::moved() noexcept {
     if (Index** index = this->index(is_set()); index && *index) (*index)->moved();
 }
 
-void VeldAggregate::changed(unsigned i) noexcept {
-    Index** index = this->index(is_set());
-    if (!index || !*index) return;
-    if ((*index)->changed && (*index)->changed != i + 1) return (*index)->moved();
-    (*index)->changed = i + 1;
-}
-
 VeldDataPtr VeldAggregate::data() {
     settle();
     moved();  // as far as we know
     return m_data;
 }
 
-// Outside designs each block has room for a pointer before it: see own_changes.
+// Outside designs each block has room for a pointer before it: see Own.
 void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
     if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
     void* before = block ? static_cast<void**>(block) - 1 : nullptr;
@@ -180,9 +218,14 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 // aggregate outside. It goes back a quarter of a million changes of aggregates that iterators may stand in. That is
 // exact; an iterator that missed more, or 65,536 of its own aggregate's, may leave out elements or meet some again.
 std::vector<VeldChange>& VeldAggregate::noted_changes() {
-    if (VeldDesignSection* section = design_section()) return section->store().changes();
-    if (!own_changes()) own_changes() = new std::vector<VeldChange>;
-    return *own_changes();
+    VeldDesignSection* section = design_section();
+    return section ? section->store().changes() : own().changes;
+}
+
+VeldAggregate::Own& VeldAggregate::own() {
+    Own*& own = static_cast<Own**>(m_data)[-1];
+    if (!own) own = new Own;
+    return *own;
 }
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
@@ -214,11 +257,18 @@ VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool
     }
     walk.end = std::min<std::size_t>(walk.end, m_count);
     if (is_at_element && walk.at < walk.end) {
-        // Who takes out the value that an iterator is at means that element, though the first of its like goes.
-        auto was_meant = [this, value = value_at(static_cast<unsigned>(walk.at))](const VeldChange& change) {
-            return change.aggregate == this && change.value == value;
-        };
-        if (std::any_of(first, noted.end(), was_meant)) ++walk.at;
+        // Who takes out the value that an iterator is at means that element, though the first of its like goes. That
+        // one was before it, so this follows the element back.
+        std::uint64_t value = value_at(static_cast<unsigned>(walk.at));
+        std::size_t at = walk.at;
+        for (auto change = noted.end(); change != first;) {
+            if ((--change)->aggregate != this || change->place > at) continue;
+            if (change->value == value) {
+                ++walk.at;
+                break;
+            }
+            at = change->taken_out ? at + change->taken_out : at - 1;
+        }
     }
     walk.at = std::min<std::size_t>(walk.at, m_count);
     return walk;
@@ -302,7 +352,6 @@ bool VeldAggregate::reach(unsigned index) noexcept {
     settle();
     if (index < m_count) {
         forget_notes(index, index + 1);
-        changed(index);
         filled();
         return true;
     }
@@ -328,13 +377,20 @@ char VeldAggregate::put_text(unsigned i, const char* text) {
 }
 
 void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
-    if (design_section()) return;
+    if (first == end || design_section()) return;
     char** texts = static_cast<char**>(m_data);
-    std::unordered_set<char*> gone(texts + first, texts + end);
-    // An algorithm such as std::remove_if may have left one in two places, and another in none.
-    for (unsigned i = 0; m_flags & flag_walked && i < m_count; ++i)
+    if (!(m_flags & flag_walked)) {
+        std::for_each(texts + first, texts + end, std::free);
+        return;
+    }
+    std::unordered_set<char*>& gone = own().texts;
+    gone.insert(texts + first, texts + end);
+    // An algorithm such as std::remove_if may have left one in two places. Finding out takes a look at all elements, so
+    // it waits until as many texts are gone.
+    if (gone.size() < m_count) return;
+    for (unsigned i = 0; i < m_count; ++i)
         if (i < first || i >= end) gone.erase(texts[i]);
-    for (char* text : gone) std::free(text);
+    for (char* text : std::exchange(gone, {})) std::free(text);
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
@@ -358,6 +414,8 @@ char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
+    if (Index* known = is_set() ? *this->index(true) : nullptr; known && index < known->covered)
+        if (!known->enter(value, index)) known->covered = 0;
     return 1;
 }
 
@@ -374,72 +432,69 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
     if (place_of(value, type) == veld_not_found) _add(value, type);
 }
 
-static const void* pointer_at(const void* element) { return *static_cast<void* const*>(element); }
-// 0 for gaps and null: nobody looks for them in an index, where many would stand in each other's way.
-static std::uint64_t hash_of(const void* address) {
-    return address == &gap ? 0 : reinterpret_cast<std::uintptr_t>(address) >> 3;
+VeldAggregate::Index* VeldAggregate::build(Index*& index, VeldType* selects) {
+    if (index && !index->covered && index->patience) {
+        --index->patience;
+        return nullptr;
+    }
+    unsigned end = places(), mask = 127;
+    while (mask / 2 < end && mask < ~0u / 2) mask = mask * 2 + 1;
+    if (!index || mask > index->mask) {
+        std::size_t old_size = index ? Index::size(index->mask, selects) : 0;
+        void* place = extend(index, old_size, Index::size(mask, selects));
+        if (!place) return nullptr;
+        index = static_cast<Index*>(place);
+        index->mask = mask;
+    }
+    index->covered = 0;
+    index->room = index->mask - index->mask / 4;
+    index->changes = VeldUnion::changes;
+    index->selects = selects;
+    std::memset(index->places, 0, Index::size(index->mask, selects) - sizeof(Index));
+    if (index->enter_up_to(end, static_cast<void**>(m_data))) return index;
+    index->covered = 0;
+    index->patience = end;
+    return nullptr;
 }
 
-namespace {
-
-struct SamePointer {
-    static constexpr unsigned element_size = sizeof(void*), hashes = 1;
-    const void* value;
-
-    std::uint64_t hash(unsigned) const { return hash_of(value); }
-    static std::uint64_t hash(const void* element, unsigned) { return hash_of(pointer_at(element)); }
-    bool is_at(const void* element, unsigned) const { return pointer_at(element) == value; }
-};
-
-}  // namespace
-
-// Two selects are the same when they hold the same object. The index has each by its object (0) and by itself (1), for
-// it may have been given another since.
-class VeldAggregate::SameHeld {
-public:
-    static constexpr unsigned element_size = sizeof(void*), hashes = 2;
-
-    SameHeld(const void* value, VeldType* type) : m_keys{nullptr, value} {
-        if (veld_is_object(value)) m_member = static_cast<const VeldUnion*>(value)->member();
-        VeldType* held = m_member < type->variables().size() ? type->variables()[m_member].type->operator->() : nullptr;
-        if (held && held->kind() == VeldKind::object) m_address = held->address();
-        m_keys[0] = key(value, 0);
-    }
-    std::uint64_t hash(unsigned which) const { return hash_of(m_keys[which]); }
-    std::uint64_t hash(const void* element, unsigned which) const { return hash_of(key(pointer_at(element), which)); }
-    bool is_at(const void* element, unsigned which) const { return key(pointer_at(element), which) == m_keys[which]; }
-
-private:
-    // The object in a select, however deep; the select itself when there is none.
-    const void* key(const void* value, unsigned which) const {
-        if (which == 1 || !veld_is_object(value)) return value;
-        auto* select = static_cast<VeldUnion*>(const_cast<void*>(value));
-        // Most hold an entity object, and as the same member.
-        if (m_address && select->member() == m_member && veld_is_object(select->m_value.pointer))
-            return m_address(select->m_value.pointer);
-        VeldObject* object = select;
-        while (object->classType()->kind() == VeldKind::select) {
-            VeldObject* held = object->objectAt(0);
-            if (!held) break;
-            object = held;
-        }
-        return object;
-    }
-
-    const void* m_keys[2];
-    unsigned m_member = VeldUnion::no_member;
-    VeldAddress m_address = nullptr;  // of an object that is held as this member
-};
+template <class Fits> static unsigned look_through(void** elements, unsigned end, Fits fits) {
+    void** found = std::find_if(elements, elements + end, fits);
+    return found == elements + end ? veld_not_found : static_cast<unsigned>(found - elements);
+}
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
+    constexpr unsigned worth_an_index = 32;
     if (is_noted()) VeldNotes::of(this).resolve(this);
-    if (value) {
-        bool is_set = this->is_set();
-        if (is_set && type->kind() == VeldKind::select)
-            return place_of(SameHeld(value, type.operator->()), index(true));
-        return place_of(SamePointer{value}, index(is_set));
+    if (!value) return place_of_null();
+    void** elements = static_cast<void**>(m_data);
+    unsigned end = places();
+    bool is_set = this->is_set();
+    VeldType* selects = is_set && type->kind() == VeldKind::select ? type.operator->() : nullptr;
+    Index** slot = end > worth_an_index ? this->index(is_set) : nullptr;
+    Index* index = slot ? *slot : nullptr;
+    if (slot && !(index && index->covered && index->enter_up_to(end, elements))) index = build(*slot, selects);
+    if (void* object = selects ? Index::object_in(const_cast<void*>(value), selects, false) : nullptr)
+        return place_of_object(object, value, selects, index);
+    auto is_it = [=](void* element) { return element == value; };
+    return index ? index->find(index->places, value, elements, is_it) : look_through(elements, end, is_it);
+}
+
+unsigned VeldAggregate::place_of_object(void* object, const void* select, VeldType* type, Index* index) {
+    void** elements = static_cast<void**>(m_data);
+    auto holds_it = [=](void* element) { return Index::object_in(element, type, false) == object; };
+    if (index) {
+        unsigned place = index->find(index->objects(), object, elements, holds_it);
+        if (place != veld_not_found || index->changes == VeldUnion::changes) return place;
+        // Selects got other objects since: this one, or some that the index has by those they had.
+        place = index->find(index->places, select, elements, [=](void* element) { return element == select; });
+        if (place != veld_not_found) return place;
+        index->moved();
     }
-    // What reads as null is found as null, so that all that a list shows can be taken out.
+    return look_through(elements, places(), holds_it);
+}
+
+// What reads as null is found as null, so that all that a list shows can be taken out.
+unsigned VeldAggregate::place_of_null() {
     auto first_null = [elements = static_cast<void**>(m_data), end = places()](unsigned from) {
         while (from < end && (veld_is_object(elements[from]) || elements[from] == &gap)) ++from;
         return from < end ? from : veld_not_found;
@@ -494,51 +549,6 @@ VeldSet::~VeldSet() {
 }
 
 unsigned VeldAggregate::places() const noexcept { return is_thinned() ? thinned().end : m_count; }
-
-template <class Value> unsigned VeldAggregate::place_of(const Value& sought, Index** own) {
-    constexpr unsigned worth_an_index = 32;
-    unsigned end = places();
-    auto at = [&](unsigned i) { return static_cast<const char*>(m_data) + std::size_t{i} * sought.element_size; };
-    auto look_through = [&] {
-        for (unsigned i = 0; i < end; ++i)
-            if (sought.is_at(at(i), 0)) return i;
-        return veld_not_found;
-    };
-    if (!own || end <= worth_an_index) return look_through();
-    Index*& index = *own;
-    if (index && !index->covered && index->patience) {
-        --index->patience;
-        return look_through();
-    }
-    if (!index || index->room() < index->entries + sought.hashes * (end - index->covered + 1)) {
-        unsigned mask = 127;
-        while (mask / 2 / sought.hashes < end && mask < ~0u / 2) mask = mask * 2 + 1;
-        if (!index || mask > index->mask) {
-            void* place = extend(index, index ? Index::size(index->mask) : 0, Index::size(mask));
-            if (!place) return look_through();
-            index = static_cast<Index*>(place);
-            index->mask = mask;
-        }
-        index->covered = 0;
-    }
-    if (!index->covered) index->clear();
-    auto enter = [&](unsigned i) {
-        for (unsigned which = 0; which < sought.hashes; ++which)
-            if (std::uint64_t hash = sought.hash(at(i), which)) index->enter(i, hash, which, sought.hashes);
-    };
-    if (unsigned changed = index->changed; changed && changed <= index->covered) enter(changed - 1);
-    index->changed = 0;
-    for (unsigned& i = index->covered; i < end; ++i) enter(i);
-    for (unsigned which = 0; which < sought.hashes; ++which)
-        for (unsigned place = index->place(sought.hash(which), which, sought.hashes);; place += sought.hashes) {
-            unsigned found = index->places[place & index->mask];
-            if (!found) break;
-            if (sought.is_at(at(found - 1), which)) return found - 1;
-        }
-    return veld_not_found;
-}
-
-unsigned VeldAggregate::search(const Sought& sought) { return place_of(sought, index(true)); }
 
 void* VeldAggregate::other_element(unsigned i) {
     constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together

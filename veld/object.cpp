@@ -4,6 +4,7 @@
 #include <veld/part21/text_record.h>
 #include <veld/store.h>
 
+#include <algorithm>
 #include <atomic>
 
 void* VeldObject::_address() { return dynamic_cast<void*>(this); }
@@ -205,16 +206,19 @@ static void pass_on_kept(const References& f, const char* attribute, VeldObject*
         for (VeldObject* object : p21::references_in(text, owner)) f(attribute, object);
 }
 
-static void pass_on(const References& f, const char* attribute, VeldObject* object) {
+static void pass_on(const References& f, const char* attribute, VeldObject* object, std::vector<VeldObject*>& around) {
     VeldKind kind = object ? object->classType()->kind() : VeldKind::none;
     if (kind == VeldKind::object) f(attribute, object);
     if (kind != VeldKind::select && kind != VeldKind::objects) return;
+    if (std::count(around.begin(), around.end(), object)) return;  // it contains itself
+    around.push_back(object);
     for (unsigned i = 0, count = kind == VeldKind::select ? 1 : object->size(); i < count; ++i)
         if (VeldObject* held = object->objectAt(i))
-            pass_on(f, attribute, held);
+            pass_on(f, attribute, held, around);
         else if (kind == VeldKind::objects)
             if (auto* remnant = VeldRemnant::at(*object->slotAddress(nullptr, i).as<void*>()))
                 pass_on_kept(f, attribute, object, remnant->text);
+    around.pop_back();
 }
 
 void VeldObject::each_reference(const References& f) {
@@ -225,14 +229,15 @@ void VeldObject::each_reference(const References& f) {
 }
 
 void VeldObject::find_references(const References& f) {
-    if (classType()->kind() != VeldKind::object) return pass_on(f, "", this);
+    std::vector<VeldObject*> around;
+    if (classType()->kind() != VeldKind::object) return pass_on(f, "", this, around);
     for (const VeldField& field : classType()->fields())
         if (is_reference(field.kind) && field.kind != VeldKind::values && field.kind != VeldKind::enumerations) {
             Slot slot = slot_of(this, &field);
             if (const char* text = veld_blank(this, field, slot.address))
                 pass_on_kept(f, field.name(), this, text);
             else
-                pass_on(f, field.name(), object_in(this, slot));
+                pass_on(f, field.name(), object_in(this, slot), around);
         }
     if (is_noted())
         for (const char* text : VeldNotes::of(this).texts(this)) pass_on_kept(f, "", this, text);
@@ -319,7 +324,9 @@ void* veld_access_object(VeldObject* owner, void* slot) {
     if (!part) return nullptr;
     *static_cast<void**>(slot) = part;
     notes.forget(owner, slot);
-    if (owner->classType()->aggregate_kind() != VeldAggregateKind::none) static_cast<VeldAggregate*>(owner)->moved();
+    VeldType* type = owner->classType().operator->();
+    if (type->aggregate_kind() != VeldAggregateKind::none) static_cast<VeldAggregate*>(owner)->moved();
+    if (type->kind() == VeldKind::select) static_cast<VeldUnion*>(owner)->changed();
     return part;
 }
 

@@ -5,6 +5,8 @@
 #include <climits>
 #include <cstdlib>
 
+std::atomic<unsigned> VeldUnion::changes{0};
+
 VeldTypePtr& VeldUnion::classType() { return veldtype_VeldUnion; }
 
 VeldDataPtr VeldUnion::slotAddress(VeldAttribute*, unsigned) { return &m_value; }
@@ -42,6 +44,7 @@ void VeldUnion::put(unsigned member, void* value) {
         veld_share_aggregate(value);
     this->member(member);
     veld_store(this, m_value.pointer, value);
+    changed();
 }
 
 void VeldUnion::put(unsigned member, double value) {

@@ -75,8 +75,6 @@ protected:
     // Somebody has put something in: no longer provisional.
     void filled() noexcept { m_flags = static_cast<std::uint8_t>((m_flags | flag_modified) & ~flag_provisional); }
 
-    void changed(unsigned index) noexcept;  // only this element did
-
     // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
     // elements in a row or looks at many of them. Meanwhile element i is not at m_data[i].
     bool is_thinned() const noexcept { return m_flags & flag_thinned; }
@@ -104,19 +102,6 @@ protected:
         return state() ^ is_thinned();
     }
 
-    // A value that is looked for in a set, by addresses of elements. What is the same must have the same hash.
-    struct Sought {
-        const void* value;
-        unsigned element_size;
-        std::uint64_t (*hash_at)(const void* element);
-        bool (*same)(const void* a, const void* b);
-        static constexpr unsigned hashes = 1;
-
-        std::uint64_t hash(unsigned) const { return hash(value, 0); }
-        std::uint64_t hash(const void* element, unsigned) const { return hash_at(element) | std::uint64_t{1} << 63; }
-        bool is_at(const void* element, unsigned) const { return same(element, value); }
-    };
-    unsigned search(const Sought& sought);
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
     const char* kept_text(unsigned i) { return is_noted() ? noted_text(i) : nullptr; }
 
@@ -126,7 +111,7 @@ protected:
 
 private:
     struct Index;
-    class SameHeld;
+    struct Own;
     struct Thinned;
     Index** index(bool is_set) noexcept;  // where it is, if there can be one
     Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
@@ -137,13 +122,15 @@ private:
     unsigned places() const noexcept;
     // Of the value itself or, in a set of selects, one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
-    // Large sets have an index, so that adding to them need not look through them all.
-    template <class Value> unsigned place_of(const Value& sought, Index** own);
+    unsigned place_of_null();
+    unsigned place_of_object(void* object, const void* select, VeldType* type, Index* index);
+    // Large sets have an index, so that adding to them need not look through them all. Null while it isn't worth it.
+    Index* build(Index*& index, VeldType* selects);
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
     std::vector<VeldChange>& noted_changes();
-    std::vector<VeldChange>*& own_changes() noexcept { return static_cast<std::vector<VeldChange>**>(m_data)[-1]; }
+    Own& own();
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
     bool is_set();

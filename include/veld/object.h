@@ -110,6 +110,7 @@ protected:
         flag_thinned = 16,     // an aggregate with gaps
         flag_owned = 32,       // an aggregate that a getter made and that goes with its object
         flag_walked = 64,      // an aggregate that iterators may stand in
+        flag_indexed = 128,    // a select that an index has by its object
     };
 
 private:
@@ -117,6 +118,7 @@ private:
 
     friend class VeldAggregate;
     friend class VeldNotes;
+    friend class VeldUnion;
     friend class VeldP21Reader;
     static constexpr std::uint64_t large_number = (std::uint64_t{1} << 40) - 1;  // too large for here: noted
     std::uint64_t noted_number() const noexcept;

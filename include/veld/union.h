@@ -20,6 +20,12 @@ public:
     unsigned member() const noexcept { return m_member; }
     void member(unsigned member) noexcept;
 
+    // How often a select that is in an index got an object. In all designs: a set may hold selects of others.
+    static std::atomic<unsigned> changes;
+    void changed() noexcept {
+        if (m_flags & flag_indexed) ++changes;
+    }
+
 protected:
     // What the accessors of generated selects call, with the member's position.
     char holds(unsigned member) const noexcept { return m_member == member; }

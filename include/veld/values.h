@@ -3,9 +3,6 @@
 
 #include <veld/aggregate.h>
 
-#include <functional>
-#include <string_view>
-
 // T is int, double, float, char (BOOLEAN and LOGICAL) or char* (texts, which are copied on the way in).
 template <class Self, class T, class Base> class VeldValuesOf : public Base {
 public:
@@ -14,19 +11,13 @@ public:
     explicit VeldValuesOf(unsigned capacity = 0) noexcept : Base(0) { Base::reserve(capacity, sizeof(T)); }
 
     Self* put(Value value, unsigned index) {
-        if constexpr (is_set)
-            if (contains(value)) return self();
+        if (std::is_same_v<Base, VeldSet> && contains(value)) return self();
         if (Base::reach(index)) write(index, value);
         return self();
     }
     // The value comes first; put(0, 12.5) would make a list of 13.
     template <class I, std::enable_if_t<std::is_floating_point_v<I>, int> = 0> Self* put(Value, I) = delete;
     unsigned find(Value value) {
-        if constexpr (is_set)
-            if (!Base::is_noted())
-                return Base::search({&value, sizeof(T), hash, [](const void* a, const void* b) {
-                                         return equal(*static_cast<const T*>(a), *static_cast<const T*>(b));
-                                     }});
         for (unsigned i = 0; i < Base::m_count; ++i)
             if (equal(values()[i], value) && !Base::kept_text(i)) return i;
         return veld_not_found;
@@ -46,15 +37,11 @@ public:
     T last() { return _element(Base::m_count - 1); }
     T _element(unsigned i) { return i < Base::m_count ? values()[i] : T{}; }
     T* _data() {  // good until the next call on the aggregate
-        if constexpr (is_set) Base::moved();
         if constexpr (std::is_pointer_v<T>) Base::walked_state();
         return values();
     }
     using Iterator = VeldIterator<VeldAggregate, T&>;
-    Iterator begin() {
-        if constexpr (is_set) Base::moved();
-        return {this, 0, Base::m_count};
-    }
+    Iterator begin() { return {this, 0, Base::m_count}; }
     Iterator end() { return {this, Base::m_count, 0}; }
 
     void* _address() override { return this; }
@@ -75,8 +62,6 @@ protected:
     }
 
 private:
-    static constexpr bool is_set = std::is_same_v<Base, VeldSet>;
-
     T* values() { return static_cast<T*>(Base::m_data); }
     void write(unsigned index, Value value) {
         if constexpr (std::is_pointer_v<T>)
@@ -89,13 +74,6 @@ private:
             return a && b ? std::strcmp(a, b) == 0 : a == b;
         else
             return a == b;
-    }
-    static std::uint64_t hash(const void* element) {
-        T value = *static_cast<const T*>(element);
-        if constexpr (std::is_pointer_v<T>)
-            return value ? std::hash<std::string_view>()(value) : 0;
-        else
-            return std::hash<T>()(value);
     }
 };
 

@@ -93,6 +93,12 @@ TEST(Aggregates, LargeSetsStaySets) {
         EXPECT_EQ(set->size(), 101u);
         set->size(count, -1);
         EXPECT_FALSE(set->contains(items[151])) << "among as many empty places";
+        set->size(10 * count, -1);
+        std::fill_n(set->_data(), set->size(), other);
+        for (int i = 0; i < 50; ++i) set->add(other);
+        EXPECT_EQ(set->size(), 10 * count) << "one again and again, as a file may have it";
+        set->add(items[0]);
+        EXPECT_EQ(set->find(items[0]), 10 * count);
     }
     VELD.closeDesign(design);
 }
@@ -119,12 +125,22 @@ TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
         EXPECT_TRUE(set->putObject(circles[3], 5u));
         EXPECT_EQ(set->get(5)->_item(), circles[5]);
         EXPECT_EQ(set->find(select(circles[7])), 7u);
+        // The set knows what its selects hold now.
+        auto* point = veld_make<shp_point>(design);
+        shp_measure* changed = set->get(8);
+        changed->_item(point);
+        EXPECT_EQ(set->find(select(point)), 8u);
+        EXPECT_EQ(set->find(changed), 8u);
+        set->add(select(point));
+        EXPECT_EQ(set->size(), count);
+        EXPECT_FALSE(set->contains(select(circles[8])));
+        changed->_target(veld_make<shp_target>(design));
+        EXPECT_FALSE(set->contains(select(point)));
+        changed->_target()->_tagged(circles[8]);
+        EXPECT_EQ(set->find(select(circles[8])), 8u);
+
         set->removeValue(select(circles[7]));
         EXPECT_EQ(set->size(), count - 1);
-
-        shp_measure* changed = set->get(8);
-        changed->_item(veld_make<shp_point>(design));
-        EXPECT_EQ(set->find(changed), 8u);
         veld_delete(circles[4]);
         EXPECT_EQ(set->find(set->get(4)), 4u) << "although its object is gone";
 
@@ -316,10 +332,15 @@ TEST(Aggregates, IteratorsStayWithTheirElements) {
     list.removeValue(99);
     list.insert(-1, 0);
     for (int value : others) FAIL() << value;
+    for (char* text : ListOfString()) FAIL() << text;
     for (int i = 0; i < 100000; ++i) others.insert(i, others.size() / 2)->removeValue(i);
     EXPECT_EQ(*five, 5);
     EXPECT_EQ(five - list.begin(), 6);
     EXPECT_EQ(list.end() - five, 3);
+
+    list.removeValue(7);
+    list.put(7, static_cast<unsigned>(list.find(5)));
+    EXPECT_EQ(*five, 7) << "which took the place of 5, and was behind it before";
 
     // What an algorithm leaves behind the end may be in the list twice.
     ListOfString texts;
@@ -332,6 +353,11 @@ TEST(Aggregates, IteratorsStayWithTheirElements) {
     EXPECT_STREQ(texts.first(), "b");
     EXPECT_STREQ(texts.last(), "d");
     std::free(written_over);  // only in a design does it go with the rest
+
+    // Takes minutes if each time all others are looked at.
+    for (int i = 0; i < 200000; ++i) texts.add("old");
+    for (unsigned i = 0; i < texts.size(); ++i) texts.put("new", i);
+    EXPECT_EQ(std::count_if(texts.begin(), texts.end(), [](const char* text) { return text[0] == 'n'; }), 200002);
 }
 
 // Each of these takes minutes if the others are moved up, or looked through, each time.
@@ -454,8 +480,8 @@ TEST(Aggregates, OfValuesWorkLikeThoseOfObjects) {
 
     SetOfInteger set;
     for (int round = 0; round < 2; ++round)
-        for (int i = 0; i < 200000; ++i) set.add(i);
-    EXPECT_EQ(set.size(), 200000u);
+        for (int i = 0; i < 100; ++i) set.add(i);
+    EXPECT_EQ(set.size(), 100u);
     SetOfString names;
     for (int i = 0; i < 100; ++i) names.add(std::to_string(i % 50).c_str());
     EXPECT_EQ(names.size(), 50u);

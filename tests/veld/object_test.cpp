@@ -270,6 +270,16 @@ TEST_F(Objects, MayBeDeletedWhileReferencesAreLookedThrough) {
     EXPECT_EQ(met, 3u) << "the others were deleted before";
 }
 
+TEST_F(Objects, AreMetInListsThatContainThemselves) {
+    auto *outer = make<ListOfVeldObject>(), *inner = make<ListOfVeldObject>();
+    auto* point = make<shp_point>();
+    outer->add(outer)->add(point)->add(inner)->add(inner);
+    inner->add(outer)->add(point);
+    unsigned met = 0;
+    outer->each_reference([&](const char*, VeldObject* object) { met += object == point; });
+    EXPECT_EQ(met, 3u);
+}
+
 TEST_F(Objects, NumbersCanBeOfAnySize) {
     auto* point = make<shp_point>();
     for (std::uint64_t number :
