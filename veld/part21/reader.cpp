@@ -148,13 +148,14 @@ bool VeldP21Reader::find_header() {
 }
 
 void VeldP21Reader::find_header_record(Span keyword) {
-    const char* end = list_end(keyword.begin, m_bounds);
-    const char* next = end ? skip(end) : nullptr;
+    scan_record(keyword.begin, m_bounds, m_scan);
+    const char* next = m_scan.end ? skip(m_scan.end) : nullptr;
     bool ended = next && *next == ';';
     if (ended || (next && (begins_statement(next, m_bounds) || (is_letter(*next) && *skip(name_end(next)) == '(')))) {
         if (!ended) m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
+        tell_doubt();
         m_next = next + ended;
-        m_headers.push_back({keyword.begin, std::string(keyword.begin, end) + ';'});
+        m_headers.push_back({keyword.begin, std::string(keyword.begin, m_scan.end) + ';'});
         return;
     }
     Span gap = gap_after(keyword.begin, m_bounds);
@@ -338,17 +339,20 @@ void VeldP21Reader::find_record() {
     Head head;
     if (head_at(m_next, m_bounds, head)) {
         scan_record(head.text, m_bounds, m_scan);
-        if (m_scan.end && (!m_scan.line || has_usual_length(head.text))) {
+        if (m_scan.next && (!m_scan.line || has_usual_length(head.text))) {
             enter(head, head.text);
-            if (m_scan.line)
-                m_messages.loss(
-                    m_number, m_scan.line,
-                    "This line is read as a part of a text. If a quote is missing before it, records are lost.");
+            tell_doubt();
             m_next = m_scan.next;
             return;
         }
     }
     find_broken_record();
+}
+
+void VeldP21Reader::tell_doubt() {
+    if (m_scan.line)
+        m_messages.loss(m_number, m_scan.line,
+                        "This line is read as a part of a text. If a quote is missing before it, records are lost.");
 }
 
 // Its end is settled first, so that mending it touches no other.
@@ -361,14 +365,14 @@ void VeldP21Reader::find_broken_record() {
     {
         Elsewhere there(m_bounds, text);
         Head head;
-        m_scan.end = nullptr;
+        m_scan.next = nullptr;
         if (head_at(text.data(), m_bounds, head)) scan_record(head.text, m_bounds, m_scan);
-        if (m_scan.end) {
+        if (m_scan.next) {
             mended.lossy |= !has_usual_length(head.text);  // values may be those of other attributes
             enter(head, begin);
         }
     }
-    if (!m_scan.end) {
+    if (!m_scan.next) {
         m_mended.pop_back();
         return leave_out(begin);
     }
@@ -459,17 +463,23 @@ VeldTextRecord* VeldP21Reader::text_record(Span text) {
 }
 
 unsigned VeldP21Reader::class_of_keyword(Span keyword) {
-    // Length, beginning and end tell most names apart.
+    // Length, beginning and end tell most names apart; of those with up to 16 characters they are all.
     std::size_t size = keyword.size();
     std::uint64_t first = 0, last = 0;
-    std::memcpy(&first, keyword.begin, size < 8 ? size : 8);
-    if (size > 8) std::memcpy(&last, keyword.end - 8, 8);
+    if (size < 8) {
+        for (const char* p = keyword.begin; p != keyword.end; ++p) first = first << 8 | static_cast<unsigned char>(*p);
+    } else {
+        std::memcpy(&first, keyword.begin, 8);
+        std::memcpy(&last, keyword.end - 8, 8);
+    }
     std::uint64_t hash = (first ^ last * 31 ^ size) * 0x9E3779B97F4A7C15u;
     Keyword& met = m_keywords[hash >> (64 - keyword_bits)];
-    if (size && met.text.size() == size && std::memcmp(met.text.data(), keyword.begin, size) == 0) return met.class_id;
+    if (met.first == first && met.last == last && met.text.size() == size &&
+        (size <= 16 || std::memcmp(met.text.data(), keyword.begin, size) == 0))
+        return met.class_id;
     std::string name(keyword.begin, keyword.end);
     VeldType* type = name.empty() ? nullptr : m_names->entity(name);
-    met = {name, type ? class_of(type) : no_class};
+    met = {first, last, name, type ? class_of(type) : no_class};
     auto is_called = [&name](const char* known) { return known && veld_strcasecmp(known, name.c_str()) == 0; };
     if (type && type->domain() && !is_called(type->name()) && !is_called(type->domain()->short_name()))
         m_classes[met.class_id]->hooked = true;

@@ -77,6 +77,7 @@ private:
     bool goes_on();
     void find_record();
     void find_broken_record();
+    void tell_doubt();
     void tell(const p21::Mended& mended, const char* place);
     bool has_usual_length(const char* text);
     void enter(const p21::Head& head, const char* place);
@@ -188,6 +189,7 @@ private:
 
     // The keywords met last, by a hash of theirs.
     struct Keyword {
+        std::uint64_t first = 0, last = 0;  // eight characters each
         std::string text;
         unsigned class_id = no_class;
     };

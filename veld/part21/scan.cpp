@@ -113,7 +113,7 @@ const char* list_end(const char* p, const Bounds& bounds) {
 }
 
 void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
-    scan.end = scan.line = nullptr;
+    scan.end = scan.next = scan.line = nullptr;
     scan.names.clear();
     bool combined = *p == '(';
     if (combined) p = skip(p + 1, bounds);
@@ -126,9 +126,9 @@ void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
         if (*p != '(' || !(p = scan_list(p, bounds, scan.line))) return;
         if (combined) p = skip(p, bounds);
     } while (combined && *p != ')');
-    p += combined;
-    scan.next = skip(p, bounds) + 1;
-    if (scan.next[-1] == ';') scan.end = p;
+    scan.end = p + combined;
+    p = skip(scan.end, bounds);
+    if (*p == ';') scan.next = p + 1;
 }
 
 const char* value_end(const char* p, const Bounds& bounds) {

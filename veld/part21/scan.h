@@ -142,8 +142,8 @@ inline const char* token_end(const char* p) {
 
 // What the grammar makes of a record, "NAME(values);" or "(A(values)B(values));".
 struct Scan {
-    const char* end = nullptr;   // of its values; null when it is not well-formed
-    const char* next = nullptr;  // past its semicolon
+    const char* end = nullptr;   // of its values; null when they are not well-formed
+    const char* next = nullptr;  // past its semicolon; null when there is none
     const char* line = nullptr;  // the first line of a text in it that begins like a record
     std::vector<Span> names;     // of its entity, or of a combined one's parts
 };
