@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <string>
+#include <vector>
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv);
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size);
@@ -16,8 +16,10 @@ static void check(const std::filesystem::path& path) {
     }
     std::puts(path.string().c_str());
     std::ifstream file(path, std::ios::binary);
-    std::string text{std::istreambuf_iterator<char>(file), {}};
-    LLVMFuzzerTestOneInput(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+    // Unlike a string, this has no byte behind the last one.
+    std::vector<unsigned char> bytes{std::istreambuf_iterator<char>(file), {}};
+    bytes.shrink_to_fit();
+    LLVMFuzzerTestOneInput(bytes.data(), bytes.size());
 }
 
 int main(int argc, char** argv) {

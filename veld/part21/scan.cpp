@@ -196,8 +196,8 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
-    if (begins_record(p + 1)) return {p + 1, p + 1};  // a wrong character stands before it
-    for (++p; p + 1 < bounds.end; ++p) {
+    if (++p < bounds.end && begins_record(p)) return {p, p};  // a wrong character stands before it
+    for (; p + 1 < bounds.end; ++p) {
         if (!is_break(*p) && *p != ';' && *p != ')') continue;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
