@@ -390,7 +390,7 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2) /* a */ #2=CARTESIAN_POINT('',(1.));" + end, 6, "semicolon",
          false},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))" + end, 7, "semicolon", false},
-        {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC;\nEND-ISO-10303-21", 0, nullptr, false},
+        {header + ";ENDSEC;;\nDATA;;\n" + records + "ENDSEC;\nEND-ISO-10303-21", 0, nullptr, false},
         {header + "ENDSEC;\nDATA;;\n" + records + "ENDSEC\nEND-ISO-10303-21", 7, "after ENDSEC", false},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\n#2=CARTESIAN_POINT('',(1.))\nEND-ISO-10303-21;", 7,
          "semicolon", false},
@@ -402,6 +402,7 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nmade by me (v1);\nDATA;\n" + records + end, 5, "no record", true},
         // Sections and records that have no place.
         {header + "ENDSEC;\nOTHER;\n<a>=#1;\nENDSEC;\nDATA;\n" + records + end, 5, "section OTHER", true},
+        {header + "ENDSEC;\nDATA;\nENDSEC;\nOTHER;\n/*\n#1=A();*/ a;\n" + records + end, 7, "section OTHER", true},
         {header + "ENDSEC;\nDATA('S',('X'));\n" + records + end, 5, "name and schemas", true},
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\nEND-ISO-10303-21;;\n#2=CARTESIAN_POINT('',(1.));\n" + end,
          8, "goes on", false},

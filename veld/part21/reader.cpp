@@ -109,6 +109,10 @@ bool VeldP21Reader::find_header() {
     bool known = false, in_header = true;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
+        if (*p == ';') {
+            m_next = p + 1;
+            continue;
+        }
         if (Head head; known && head_at(p, m_bounds, head)) {
             m_messages.error(0, p, "There is no DATA; before these records.");
             m_next = p;
@@ -196,11 +200,16 @@ void VeldP21Reader::leave_out(const char* p) {
 }
 
 void VeldP21Reader::leave_out_section(Span name) {
-    for (m_next = name.end; m_next < m_bounds.end; m_next = gap_after(m_next, m_bounds).end) {
+    const char* first = m_next = skip(name.end) + 1;  // past the semicolon
+    while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (Head head; head_at(p, m_bounds, head)) return;  // the name was a broken DATA
+        if (Head head; head_at(p, m_bounds, head)) {
+            if (m_next == first) return;  // the name was a broken DATA
+            break;
+        }
         Span word = word_at(p);
         if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) break;
+        m_next = gap_after(p, m_bounds).end;
     }
     m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
 }
