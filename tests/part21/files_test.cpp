@@ -449,6 +449,7 @@ TEST_F(Exchange, ManyDamagedRecordsAreNoBurden) {
         {"=DIRECTION(''(1.,2.));\n", "DIRECTION('',(1.,2.))"},
         {"=DIRECTION('a',(1.,2.)\n", "DIRECTION('a',(1.,2.))"},
         {"=DIRECTION('a,(1.,2.)\n", "DIRECTION($,(1.,2.))"},
+        {"=DIRECTION(/**/'a',/*\n", "DIRECTION('a',$)"},  // each begins in a comment of the one before
         {"=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.)\n", "(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT($,.METRE.))"},
     };
     constexpr int count = 200'000;

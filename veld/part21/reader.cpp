@@ -179,11 +179,11 @@ const char* VeldP21Reader::past(Span section) {
 }
 
 void VeldP21Reader::begin_data(Span word) {
-    const char* p = skip(word.end);
-    const char* end = *p == '(' ? list_end(p, m_bounds) : nullptr;
-    if (end) {
-        m_messages.loss(0, p, "The name and schemas of this data section were left out: all sections become one.");
-        word.end = end;
+    scan_record(word.begin, m_bounds, m_scan);
+    if (m_scan.end) {
+        m_messages.loss(0, skip(word.end),
+                        "The name and schemas of this data section were left out: all sections become one.");
+        word.end = m_scan.end;
     }
     m_next = past(word);
 }
@@ -354,6 +354,7 @@ void VeldP21Reader::find_record() {
             m_next = m_scan.next;
             return;
         }
+        if (m_scan.next) m_bounds.in_vain += static_cast<std::size_t>(m_scan.next - m_next);
     }
     find_broken_record();
 }

@@ -82,6 +82,7 @@ static const char* line_with_record(const char* text, const char* end) {
 }
 
 static const char* scan_list(const char* p, const Bounds& bounds, const char*& line) {
+    const char* begin = p;
     for (std::size_t depth = 0;;) {
         if (*p == '(') {
             ++depth;
@@ -89,22 +90,23 @@ static const char* scan_list(const char* p, const Bounds& bounds, const char*& l
             if (*p != ')') continue;
         } else if (*p == '!' || is_letter(*p)) {
             const Span name{p, name_end(p + 1)};
-            if (depth && is_known(name)) return nullptr;  // a section begins in the middle of the record
+            if (depth && is_known(name)) break;  // a section begins in the middle of the record
             p = skip(name.end, bounds);
-            if (*p != '(') return nullptr;
+            if (*p != '(') break;
             continue;
         } else {
-            const char* begin = p;
-            p = *p == '\'' ? text_end(p, bounds) : token_end(p);
-            if (!p) return nullptr;
-            if (*begin == '\'' && !line) line = line_with_record(begin, p);
-            p = skip(p, bounds);
+            const char* end = *p == '\'' ? text_end(p, bounds) : token_end(p);
+            if (!end) break;
+            if (*p == '\'' && !line) line = line_with_record(p, end);
+            p = skip(end, bounds);
         }
         for (; *p == ')'; p = skip(p + 1, bounds))
             if (--depth == 0) return p + 1;
-        if (*p != ',') return nullptr;
+        if (*p != ',') break;
         p = skip(p + 1, bounds);
     }
+    bounds.in_vain += static_cast<std::size_t>(p - begin);
+    return nullptr;
 }
 
 const char* list_end(const char* p, const Bounds& bounds) {
@@ -115,6 +117,8 @@ const char* list_end(const char* p, const Bounds& bounds) {
 void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
     scan.end = scan.next = scan.line = nullptr;
     scan.names.clear();
+    constexpr std::size_t patience = std::size_t{1} << 30;
+    if (bounds.in_vain > patience) return;
     bool combined = *p == '(';
     if (combined) p = skip(p + 1, bounds);
     do {

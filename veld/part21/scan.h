@@ -62,6 +62,8 @@ struct Bounds {
     mutable Span no_comment_end{end, end};
     // A comment that holds a record and another one's beginning: its own end may be missing.
     mutable const char* doubtful_comment = nullptr;
+    // How much was scanned as records that are none. In hostile files each begins in a text or comment of the last.
+    mutable std::size_t in_vain = 0;
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
@@ -147,6 +149,8 @@ struct Scan {
     const char* line = nullptr;  // the first line of a text in it that begins like a record
     std::vector<Span> names;     // of its entity, or of a combined one's parts
 };
+// Once very much was scanned in vain, it finds no record well-formed: all are mended then, which takes time in
+// proportion to their size.
 void scan_record(const char* p, const Bounds& bounds, Scan& scan);
 
 // Past the list at p, or "NAME(values)"; null when it is not well-formed.
