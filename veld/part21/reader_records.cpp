@@ -10,12 +10,6 @@
 
 using namespace p21;
 
-namespace {
-
-bool ends_value(const char* p) { return *p == ',' || *p == ')'; }
-
-}  // namespace
-
 // The header's records are objects like others where the workspace has a dictionary for them.
 void VeldP21Reader::read_headers() {
     VeldDesign* schema = VELD.findDesignInWorkspace("header_section_schema");

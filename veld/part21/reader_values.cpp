@@ -7,8 +7,6 @@
 
 using namespace p21;
 
-static bool ends_value(const char* p) { return *p == ',' || *p == ')'; }
-
 bool VeldP21Reader::read_value(Shape& shape, const char*& p, void* slot) {
     switch (shape.kind) {
         case VeldKind::text:

@@ -156,7 +156,8 @@ void scan_record(const char* p, const Bounds& bounds, Scan& scan);
 // Past the list at p, or "NAME(values)"; null when it is not well-formed.
 const char* list_end(const char* p, const Bounds& bounds);
 
-// In a well-formed record: to the comma or parenthesis after the value at p.
+// In a well-formed record, a comma or parenthesis follows each value.
+inline bool ends_value(const char* p) { return *p == ',' || *p == ')'; }
 const char* value_end(const char* p, const Bounds& bounds);
 
 // How many values the list at p holds.
