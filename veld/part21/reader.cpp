@@ -44,6 +44,7 @@ VeldDesign* VeldP21Parser::read(const char* data, std::size_t size, const char* 
 
 VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report, Contents* file)
     : m_next(text.begin), m_bounds(text.end), m_name(name), m_file(file), m_messages(name, report, text) {
+    m_bounds.patience = 16 * text.size();  // a file whose records are all damaged needs it once
     while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
     if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
 }
@@ -354,7 +355,7 @@ void VeldP21Reader::find_record() {
             m_next = m_scan.next;
             return;
         }
-        if (m_scan.next) m_bounds.in_vain += static_cast<std::size_t>(m_scan.next - m_next);
+        if (m_scan.next) m_bounds.lose_patience(m_next, m_scan.next);
     }
     find_broken_record();
 }

@@ -105,7 +105,7 @@ static const char* scan_list(const char* p, const Bounds& bounds, const char*& l
         if (*p != ',') break;
         p = skip(p + 1, bounds);
     }
-    bounds.in_vain += static_cast<std::size_t>(p - begin);
+    bounds.lose_patience(begin, p);
     return nullptr;
 }
 
@@ -117,8 +117,7 @@ const char* list_end(const char* p, const Bounds& bounds) {
 void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
     scan.end = scan.next = scan.line = nullptr;
     scan.names.clear();
-    constexpr std::size_t patience = std::size_t{1} << 30;
-    if (bounds.in_vain > patience) return;
+    if (!bounds.patience) return;
     bool combined = *p == '(';
     if (combined) p = skip(p + 1, bounds);
     do {

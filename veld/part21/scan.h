@@ -6,6 +6,7 @@
 
 #include <veld/text.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <vector>
@@ -62,8 +63,12 @@ struct Bounds {
     mutable Span no_comment_end{end, end};
     // A comment that holds a record and another one's beginning: its own end may be missing.
     mutable const char* doubtful_comment = nullptr;
-    // How much was scanned as records that are none. In hostile files each begins in a text or comment of the last.
-    mutable std::size_t in_vain = 0;
+    // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
+    // one before, and goes on to the end.
+    mutable std::size_t patience = ~std::size_t{0};
+    void lose_patience(const char* begin, const char* end) const {
+        patience -= std::min(patience, static_cast<std::size_t>(end - begin));
+    }
 
     explicit Bounds(const char* end) : Bounds(end, end) {}
     Bounds(const char* end, const char* file_end) : end(end), file_end(file_end) {}
@@ -149,8 +154,7 @@ struct Scan {
     const char* line = nullptr;  // the first line of a text in it that begins like a record
     std::vector<Span> names;     // of its entity, or of a combined one's parts
 };
-// Once very much was scanned in vain, it finds no record well-formed: all are mended then, which takes time in
-// proportion to their size.
+// Without patience it finds none well-formed: all are mended then, which takes time in proportion to their size.
 void scan_record(const char* p, const Bounds& bounds, Scan& scan);
 
 // Past the list at p, or "NAME(values)"; null when it is not well-formed.
