@@ -383,14 +383,17 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
         std::for_each(texts + first, texts + end, std::free);
         return;
     }
-    std::unordered_set<char*>& gone = own().texts;
-    gone.insert(texts + first, texts + end);
-    // An algorithm such as std::remove_if may have left one in two places. Finding out takes a look at all elements, so
-    // it waits until as many texts are gone.
-    if (gone.size() < m_count) return;
-    for (unsigned i = 0; i < m_count; ++i)
-        if (i < first || i >= end) gone.erase(texts[i]);
-    for (char* text : std::exchange(gone, {})) std::free(text);
+    try {
+        std::unordered_set<char*>& gone = own().texts;
+        gone.insert(texts + first, texts + end);
+        // An algorithm such as std::remove_if may have left one in two places. Finding out takes a look at all
+        // elements, so it waits until as many texts are gone.
+        if (gone.size() < m_count) return;
+        for (unsigned i = 0; i < m_count; ++i)
+            if (i < first || i >= end) gone.erase(texts[i]);
+        for (char* text : std::exchange(gone, {})) std::free(text);
+    } catch (const std::bad_alloc&) {  // nobody remembers these texts: they stay
+    }
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
