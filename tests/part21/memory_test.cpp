@@ -92,7 +92,7 @@ TEST_F(Exchange, DeletingTakesNoMemory) {
     EXPECT_GE(granted, 0);
 }
 
-TEST(MissingMemory, DoesNotKeepTextsInAList) {
+TEST_F(Exchange, TextsLeaveListsWithoutMemory) {
     ListOfString texts;
     texts.add("a")->add("b")->add("c");
     EXPECT_STREQ(*texts.begin(), "a") << "now an iterator may stand there";
