@@ -4,13 +4,13 @@
 #include <meklib/complex.h>
 #include <meklib/tolerances.h>
 
-// A and B in alphabetical order.
-#define COMBINATION(A, B)                                                           \
-    extern VeldTypePtr veldtype_##A##_and_##B;                                      \
-    class VELD_CLASS A##_and_##B : public virtual mek_##A, public virtual mek_##B { \
-        VELD_ENTITY(, A##_and_##B, mek_##A, mek_##B)                                \
-    };                                                                              \
-    VELD_REGISTER_COMPLEX(A##_and_##B, #A "_and_" #B, nullptr)
+// A and B in alphabetical order. Once the schema lists them too, this doesn't compile and can go.
+#define COMBINATION(A, B)                                                                 \
+    extern VeldTypePtr veldtype_mek_##A##_and_##B;                                        \
+    class VELD_CLASS mek_##A##_and_##B : public virtual mek_##A, public virtual mek_##B { \
+        VELD_ENTITY(, mek_##A##_and_##B, mek_##A, mek_##B)                                \
+    };                                                                                    \
+    VELD_REGISTER_COMPLEX(mek_##A##_and_##B, #A "_and_" #B, nullptr)
 
 #define UNEQUAL(Profile) COMBINATION(Profile, unequally_disposed_geometric_tolerance)
 UNEQUAL(line_profile_tolerance)

@@ -61,7 +61,7 @@ struct VeldAggregate::Index {
     }
 
     // The object in a select of that type, with however many selects around it; null when there is none.
-    static void* object_in(void* outermost, VeldType* type, bool is_entered) {
+    static VeldObject* object_in(void* outermost, VeldType* type, bool is_entered) {
         auto* select = static_cast<VeldUnion*>(outermost);
         while (veld_is_object(select)) {
             if (is_entered) select->m_flags |= flag_indexed;
@@ -383,14 +383,17 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
         std::for_each(texts + first, texts + end, std::free);
         return;
     }
-    std::unordered_set<char*>& gone = own().texts;
-    gone.insert(texts + first, texts + end);
-    // An algorithm such as std::remove_if may have left one in two places. Finding out takes a look at all elements, so
-    // it waits until as many texts are gone.
-    if (gone.size() < m_count) return;
-    for (unsigned i = 0; i < m_count; ++i)
-        if (i < first || i >= end) gone.erase(texts[i]);
-    for (char* text : std::exchange(gone, {})) std::free(text);
+    try {
+        std::unordered_set<char*>& gone = own().texts;
+        gone.insert(texts + first, texts + end);
+        // An algorithm such as std::remove_if may have left one in two places. Finding out takes a look at all
+        // elements, so it waits until as many texts are gone.
+        if (gone.size() < m_count) return;
+        for (unsigned i = 0; i < m_count; ++i)
+            if (i < first || i >= end) gone.erase(texts[i]);
+        for (char* text : std::exchange(gone, {})) std::free(text);
+    } catch (const std::bad_alloc&) {  // nobody remembers these texts: they stay
+    }
 }
 
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
@@ -473,19 +476,20 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     Index** slot = end > worth_an_index ? this->index(is_set) : nullptr;
     Index* index = slot ? *slot : nullptr;
     if (slot && !(index && index->covered && index->enter_up_to(end, elements))) index = build(*slot, selects);
-    if (void* object = selects ? Index::object_in(const_cast<void*>(value), selects, false) : nullptr)
+    if (VeldObject* object = selects ? Index::object_in(const_cast<void*>(value), selects, false) : nullptr)
         return place_of_object(object, value, selects, index);
     auto is_it = [=](void* element) { return element == value; };
     return index ? index->find(index->places, value, elements, is_it) : look_through(elements, end, is_it);
 }
 
-unsigned VeldAggregate::place_of_object(void* object, const void* select, VeldType* type, Index* index) {
+unsigned VeldAggregate::place_of_object(VeldObject* object, const void* select, VeldType* type, Index* index) {
     void** elements = static_cast<void**>(m_data);
     auto holds_it = [=](void* element) { return Index::object_in(element, type, false) == object; };
     if (index) {
         unsigned place = index->find(index->objects(), object, elements, holds_it);
-        if (place != veld_not_found || index->changes == VeldUnion::changes) return place;
-        // Selects got other objects since: this one, or some that the index has by those they had.
+        if (place != veld_not_found || index->changes == VeldUnion::changes || !(object->m_flags & flag_indexed))
+            return place;
+        // Selects got other objects since, and one of them got this.
         place = index->find(index->places, select, elements, [=](void* element) { return element == select; });
         if (place != veld_not_found) return place;
         index->moved();

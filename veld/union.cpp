@@ -11,6 +11,14 @@ VeldTypePtr& VeldUnion::classType() { return veldtype_VeldUnion; }
 
 VeldDataPtr VeldUnion::slotAddress(VeldAttribute*, unsigned) { return &m_value; }
 
+void VeldUnion::changed() {
+    VeldObject* held = m_flags & flag_indexed ? objectAt(0) : nullptr;
+    if (!held) return;
+    ++changes;
+    held->m_flags |= flag_indexed;
+    if (held->classType()->kind() == VeldKind::select) static_cast<VeldUnion*>(held)->changed();
+}
+
 static VeldKind member_kind(VeldObject* select, unsigned member) {
     const auto& members = select->classType()->variables();
     return member < members.size() ? members[member].type->operator->()->kind() : VeldKind::none;

@@ -123,7 +123,7 @@ private:
     // Of the value itself or, in a set of selects, one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
     unsigned place_of_null();
-    unsigned place_of_object(void* object, const void* select, VeldType* type, Index* index);
+    unsigned place_of_object(VeldObject* object, const void* select, VeldType* type, Index* index);
     // Large sets have an index, so that adding to them need not look through them all. Null while it isn't worth it.
     Index* build(Index*& index, VeldType* selects);
 

@@ -110,7 +110,7 @@ protected:
         flag_thinned = 16,     // an aggregate with gaps
         flag_owned = 32,       // an aggregate that a getter made and that goes with its object
         flag_walked = 64,      // an aggregate that iterators may stand in
-        flag_indexed = 128,    // a select that an index has by its object
+        flag_indexed = 128,    // a select that an index has by its object, or what such a select got since
     };
 
 private:

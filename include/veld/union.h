@@ -22,9 +22,7 @@ public:
 
     // How often a select that is in an index got an object. In all designs: a set may hold selects of others.
     static std::atomic<unsigned> changes;
-    void changed() noexcept {
-        if (m_flags & flag_indexed) ++changes;
-    }
+    void changed();  // it has got one: an index may not find that yet
 
 protected:
     // What the accessors of generated selects call, with the member's position.

@@ -91,3 +91,18 @@ TEST_F(Exchange, DeletingTakesNoMemory) {
     EXPECT_EQ(design->findObject(3), nullptr);
     EXPECT_GE(granted, 0);
 }
+
+TEST_F(Exchange, TextsLeaveListsWithoutMemory) {
+    ListOfString texts;
+    texts.add("a")->add("b")->add("c");
+    EXPECT_STREQ(*texts.begin(), "a") << "now an iterator may stand there";
+    char *a = texts.get(0), *b = texts.get(1);
+    {
+        Shortage shortage(0, all);
+        texts.put("d", 0);
+        texts.removeValue("b");
+    }
+    EXPECT_EQ(texts.size(), 2u);
+    EXPECT_STREQ(texts.first(), "d");
+    for (char* text : {a, b}) std::free(text);  // the list could not remember them
+}

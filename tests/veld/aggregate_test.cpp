@@ -149,6 +149,13 @@ TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
         EXPECT_EQ(set->size(), count + 1);
         set->add(set->last());
         EXPECT_EQ(set->size(), count + 1);
+
+        // Takes a minute if selects with other objects make the set look through all for each new one.
+        for (unsigned i = 0; i < count; ++i) {
+            set->get(i)->_item(veld_make<shp_point>(design));
+            set->add(select(veld_make<shp_point>(design)));
+        }
+        EXPECT_EQ(set->size(), 2 * count + 1);
     }
     VELD.closeDesign(design);
 }
