@@ -82,8 +82,8 @@ bool read_carefully(const char* p, const char* end, double& value) {
 
 }  // namespace
 
-bool read_real(const char*& text, double& value) {
-    const char *first = text, *p = text;  // in registers: the compiler takes the pointer for a part of the text
+bool read_real(const char*& p, double& value) {
+    const char* first = p;
     bool negative = *p == '-';
     if (negative || *p == '+') ++p;
     const char* digits = p;
@@ -113,7 +113,6 @@ bool read_real(const char*& text, double& value) {
         auto exact = static_cast<double>(mantissa);
         exact = exponent < 0 ? exact / powers[-exponent] : exact * powers[exponent];
         value = negative ? -exact : exact;
-        text = p;
         return true;
     }
     if (*first == '+') ++first;
@@ -123,7 +122,6 @@ bool read_real(const char*& text, double& value) {
         parsed = negative ? -0.0 : 0.0;  // smaller than any
     }
     value = parsed;
-    text = p;
     return true;
 }
 

@@ -313,10 +313,11 @@ void VeldP21Reader::read_elements(Shape& shape, const char*& p, VeldAggregate* a
             return read_simple_elements<float>(
                 p, aggregate, 0, [&](const char*& at, float& value) { return read_value(element, at, &value); });
         case VeldKind::integer:
+            return read_simple_elements<int>(p, aggregate, 0,
+                                             [this](const char*& at, int& value) { return read_number(at, value); });
         case VeldKind::enumeration:
             return read_simple_elements<int>(
-                p, aggregate, element.kind == VeldKind::enumeration ? -1 : 0,
-                [&](const char*& at, int& value) { return read_value(element, at, &value); });
+                p, aggregate, -1, [&](const char*& at, int& value) { return read_enumerator(element, at, value); });
         case VeldKind::logical:
             return read_simple_elements<char>(
                 p, aggregate, 0, [&](const char*& at, char& value) { return read_logical(at, value, true); });

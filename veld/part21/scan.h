@@ -83,6 +83,8 @@ inline const char* comment_end(const char* p, const Bounds& bounds) {
 // Past blanks, comments and what older editions of the standard have to direct printers.
 const char* long_skip(const char* p, const Bounds& bounds);
 inline const char* skip(const char* p, const Bounds& bounds) {
+    if (!is_between_tokens(*p)) return p;
+    while (is_blank(*p)) ++p;
     return is_between_tokens(*p) ? long_skip(p, bounds) : p;
 }
 
@@ -100,15 +102,14 @@ inline const char* name_end(const char* p) {
 
 // The digits at p; false when there are none or they are beyond 64 bits, with p past them all the same.
 inline bool read_number(const char*& p, std::uint64_t& number) {
-    const char *first = p, *end = p;  // in registers: the compiler takes p for a part of the text
+    const char* first = p;
     std::uint64_t value = 0;
-    while (is_digit(*end)) value = value * 10 + static_cast<unsigned>(*end++ - '0');
-    p = end;
+    while (is_digit(*p)) value = value * 10 + static_cast<unsigned>(*p++ - '0');
     number = value;
-    if (end - first < 20) return end != first;
+    if (p - first < 20) return p != first;
     // 20 digits may wrap around; leading zeros do not count.
     while (*first == '0') ++first;
-    return end - first < 20 || (end - first == 20 && *first == '1' && value >= 10000000000000000000u);
+    return p - first < 20 || (p - first == 20 && *first == '1' && value >= 10000000000000000000u);
 }
 
 inline const char* digits_end(const char* p) {
@@ -116,35 +117,36 @@ inline const char* digits_end(const char* p) {
     return p;
 }
 
-// Past one token that is neither a text, a parenthesis nor a comma; null when there is none.
+// Past one token that is neither a text, a parenthesis nor a comma; null when there is none. Most are references and
+// numbers, so these come first.
 inline const char* token_end(const char* p) {
-    if (*p == '#' || *p == '@') {  // a record, a value, or the name of either
-        if (is_letter(p[1])) return name_end(p + 1);
-        return is_digit(p[1]) ? digits_end(p + 1) : nullptr;
-    }
+    if (*p == '#' && is_digit(p[1])) return digits_end(p + 2);
     if (*p == '$' || *p == '*') return p + 1;
+    // Numbers may lack what the standard demands: ".5", "1E5".
+    const char* digits = p + (*p == '+' || *p == '-');
+    const char* end = digits_end(digits);
+    bool is_number = end != digits;
+    if (*end == '.') {
+        digits = end + 1;
+        end = digits_end(digits);
+        is_number |= end != digits;
+    }
+    if (is_number) {
+        if (!is_exponent_mark(*end)) return end;
+        ++end;
+        if (*end == '+' || *end == '-') ++end;
+        return is_digit(*end) ? digits_end(end) : nullptr;
+    }
+    if (*p == '#' || *p == '@')  // the name of a record or value, or a value's number
+        return is_letter(p[1]) ? name_end(p + 1) : is_digit(p[1]) ? digits_end(p + 1) : nullptr;
     if (*p == '.' && is_letter(p[1])) {
         p = name_end(p + 1);
         return *p == '.' ? p + 1 : nullptr;
     }
-    if (*p == '"') {
-        for (++p; hex_digit(*p) >= 0; ++p) {
-        }
-        return *p == '"' ? p + 1 : nullptr;
+    if (*p != '"') return nullptr;
+    for (++p; hex_digit(*p) >= 0; ++p) {
     }
-    // Numbers may lack what the standard demands: ".5", "1E5".
-    if (*p == '+' || *p == '-') ++p;
-    const char* end = digits_end(p);
-    bool any = end != p;
-    if (*end == '.') {
-        p = end + 1;
-        end = digits_end(p);
-        any |= end != p;
-    }
-    if (!any || !is_exponent_mark(*end)) return any ? end : nullptr;
-    ++end;
-    if (*end == '+' || *end == '-') ++end;
-    return is_digit(*end) ? digits_end(end) : nullptr;
+    return *p == '"' ? p + 1 : nullptr;
 }
 
 // What the grammar makes of a record, "NAME(values);" or "(A(values)B(values));".
