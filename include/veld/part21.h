@@ -7,7 +7,7 @@ struct VeldP21Report {
     std::uint64_t records = 0;   // read or written
     std::uint64_t errors = 0;    // damage
     std::uint64_t warnings = 0;  // what the schema has no place for: it reads as null and is written as it stood
-    bool lossy = false;          // something of the file could not be kept, or of the design not be written
+    bool lossy = false;          // something of the file was or may be lost, or of the design not written
 };
 
 // Reads files, by VeldP21Reader.
