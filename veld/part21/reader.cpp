@@ -428,6 +428,7 @@ void VeldP21Reader::enter(const Head& head, const char* place) {
         if (head.begin[1] == '0' && !m_zero) m_zero = target;  // others are beyond 64 bits
         m_lacks_numbers = true;
     }
+    // One at a time: a whole Record would be copied as soon as it is made, for which a processor waits.
     Record& record = m_records.emplace_back();
     record.number = m_number;
     record.target = target;
