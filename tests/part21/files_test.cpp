@@ -508,10 +508,11 @@ TEST_F(Exchange, LinesCutAtAnyWidth) {
     std::string whole = file(
         "#11=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.));\n#12=PRODUCT('it''s','a','\\X2\\03B1\\X0\\',(#11));"
         "\n"
-        "#13=CARTESIAN_POINT('',(-1.25E-05,22.5,3.));\n#1314=VERTEX_POINT('',#13);");
+        "#13=CARTESIAN_POINT('',(-1.25E-05,22.5,3.));\n#1314=VERTEX_POINT('',#13);\n"
+        "#1315=ADVANCED_BREP_REPRESENTATION((#13),$);");  // has no place for the name, so its length is another
     read(whole);
     auto expected = write();
-    ASSERT_EQ(expected.size(), 5u);
+    ASSERT_EQ(expected.size(), 6u);
     whole.erase(std::remove(whole.begin(), whole.end(), '\n'), whole.end());
     for (std::size_t width = 17; width < 100; ++width) {
         SCOPED_TRACE(width);

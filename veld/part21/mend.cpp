@@ -213,13 +213,13 @@ Mended mend(Span record) {
         joined += '$';
         mended.lossy = true;
     }
-    if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");
-    if (joined.empty() || joined.back() != ';') {
-        mended.damage.push_back("The record does not end with a semicolon.");
-        joined += ';';
-    }
+    const bool ended = size && joined.back() == ';';
+    if (!ended) joined += ';';
     Mender(joined, mended);
     mended.lossy |= mended.text.empty();
+    mended.is_changed = !mended.slips.empty() || !mended.damage.empty();
+    if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");
+    if (!ended) mended.damage.push_back("The record does not end with a semicolon.");
     return mended;
 }
 

@@ -12,8 +12,9 @@ struct Mended {
     std::string text;  // up to its semicolon; empty when nothing can be made of the record
     // What was odd about it, a sentence each.
     std::vector<const char*> slips, damage;
-    bool lossy = false;  // '$' stands for a value, or something is left out
-    std::string lost;    // that, where it is known
+    bool is_changed = false;  // not only in its lines and its last semicolon
+    bool lossy = false;       // '$' stands for a value, or something is left out
+    std::string lost;         // that, where it is known
 };
 
 // The text may begin with the record's number, and end with or without a semicolon. It takes time in proportion to its

@@ -379,7 +379,8 @@ void VeldP21Reader::find_broken_record() {
         m_scan.next = nullptr;
         if (head_at(text.data(), m_bounds, head)) scan_record(head.text, m_bounds, m_scan);
         if (m_scan.next) {
-            mended.lossy |= !has_usual_length(head.text);  // values may be those of other attributes
+            // Values may be those of other attributes.
+            mended.lossy |= mended.is_changed && !has_usual_length(head.text);
             enter(head, begin);
         }
     }

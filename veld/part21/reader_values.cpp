@@ -56,7 +56,6 @@ bool VeldP21Reader::read_number(const char*& p, int& slot) {
 bool VeldP21Reader::read_text(const char*& p, char*& slot) {
     if (*p != '\'') return unexpected(p, "a text");
     const char* end = text_end(p, m_bounds);
-    if (!end) return unexpected(p, "a text");
     Span raw{p + 1, end - 1};
     if (is_plain(raw)) {
         slot = made(m_store->text(raw.begin, raw.size()));
