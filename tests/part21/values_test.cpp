@@ -58,8 +58,7 @@ TEST_F(Exchange, Texts) {
     }
 }
 
-// An apostrophe before the closing quote looks like a doubled one when nobody doubled it; the entity tells how many
-// values there are.
+// An apostrophe before the closing quote looks like a doubled one when nobody doubled it; what follows tells.
 TEST_F(Exchange, TextsWithAQuoteTooManyOrTooFew) {
     const struct {
         const char *given, *written;

@@ -78,12 +78,13 @@ private:
             p = read_value(p, depth);
             if (*p == ',') {
                 p = skip(p + 1);
-                if (*p == ')' && depth) {
+                const bool last = *p == ')' || p == m_end;
+                if (last && depth) {
                     tell(m_result.slips, "A comma that no value follows was left out of a list.");
                     break;
                 }
                 m_text += ',';
-                if (*p != ')') continue;
+                if (!last) continue;
                 m_text += '$';
                 tell(m_result.slips, no_value);
             } else if (*p != ')' && p != m_end) {
