@@ -18,7 +18,7 @@ TEST_F(Exchange, HeadersStayWithTheDesign) {
     const std::string header =
         "ISO-10303-21;HEADER;FILE_DESCRIPTION(('a','b'),'2;1');FILE_NAME('n','2020-01-01T00:00:00',(''),(''),'p','s',''"
         ");"
-        "FILE_SCHEMA(('AUTOMOTIVE_DESIGN','OTHER'));SECTION_LANGUAGE($,'en');OWN('x');ENDSEC;DATA;";
+        "FILE_SCHEMA(('AUTOMOTIVE_DESIGN','OTHER'));SECTION_LANGUAGE($,'en');OWN(DATA('x'));!OTHER(1);ENDSEC;DATA;";
     std::string laid_out = header;
     laid_out.insert(laid_out.find(";ENDSEC"), " /* a */");
     read(laid_out + "#1=REPRESENTATION_ITEM('');ENDSEC;END-ISO-10303-21;");
@@ -357,6 +357,7 @@ TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
         {"#1=NO_SUCH(1" + hole + "2);", "NO_SUCH($)"},
         {"#1=DIRECTION('a',(1.));" + hole, "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a',(1.,\0\n2.));\0"s, "DIRECTION('a',(1.,2.))", false},
+        {"#1=NO_SUCH('a',\0\n2);"s, "NO_SUCH('a',2)", false},
     };
     for (auto& one : cases) {
         SCOPED_TRACE(&one - cases);

@@ -46,7 +46,7 @@ const char* long_skip(const char* p, const Bounds& bounds) {
             p = after - 1;
         else if (*p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\')
             p += 2;
-        else if (!is_lone_nul(p))
+        else
             return p;
     }
 }
@@ -89,9 +89,7 @@ static const char* scan_list(const char* p, const Bounds& bounds, const char*& l
             p = skip(p + 1, bounds);
             if (*p != ')') continue;
         } else if (*p == '!' || is_letter(*p)) {
-            const Span name{p, name_end(p + 1)};
-            if (depth && is_known(name)) break;  // a section begins in the middle of the record
-            p = skip(name.end, bounds);
+            p = skip(name_end(p + 1), bounds);
             if (*p != '(') break;
             continue;
         } else {
