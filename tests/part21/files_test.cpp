@@ -358,6 +358,7 @@ TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
         {"#1=DIRECTION('a',(1.));" + hole, "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a',(1.,\0\n2.));\0"s, "DIRECTION('a',(1.,2.))", false},
         {"#1=NO_SUCH('a',\0\n2);"s, "NO_SUCH('a',2)", false},
+        {"#1=NO_SUCH('a',/* \0\n */2);"s, "NO_SUCH('a',2)", false},
     };
     for (auto& one : cases) {
         SCOPED_TRACE(&one - cases);

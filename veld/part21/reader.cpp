@@ -110,7 +110,7 @@ bool VeldP21Reader::find_header() {
     bool known = false, in_header = true;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (*p == ';' || is_lone_nul(p)) {
+        if (*p == ';') {
             m_next = p + 1;
             continue;
         }
@@ -280,7 +280,7 @@ void VeldP21Reader::find_records() {
             find_record();
             continue;
         }
-        if (*p == ';' || is_lone_nul(p)) {
+        if (*p == ';') {
             if (p + 1 == m_bounds.end) rest = m_next;  // the last semicolon may be one in a comment
             m_next = p + 1;
             continue;

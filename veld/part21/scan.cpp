@@ -46,7 +46,7 @@ const char* long_skip(const char* p, const Bounds& bounds) {
             p = after - 1;
         else if (*p == '\\' && (p[1] == 'N' || p[1] == 'F') && p[2] == '\\')
             p += 2;
-        else
+        else if (!is_lone_nul(p))
             return p;
     }
 }
@@ -57,7 +57,7 @@ const char* long_text_end(const char* p, const Bounds& bounds) {
         end = static_cast<const char*>(std::memchr(end + 1, '\'', static_cast<std::size_t>(bounds.end - end - 1)));
         if (!end) return nullptr;
     } while (*++end == '\'');
-    return std::memchr(p, '\0', static_cast<std::size_t>(end - p)) ? nullptr : end;
+    return end;
 }
 
 bool is(Span word, const char* what) {
@@ -116,6 +116,7 @@ void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
     scan.end = scan.next = scan.line = nullptr;
     scan.names.clear();
     if (!bounds.patience) return;
+    const char* begin = p;
     bool combined = *p == '(';
     if (combined) p = skip(p + 1, bounds);
     do {
@@ -127,8 +128,11 @@ void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
         if (*p != '(' || !(p = scan_list(p, bounds, scan.line))) return;
         if (combined) p = skip(p, bounds);
     } while (combined && *p != ')');
-    scan.end = p + combined;
-    p = skip(scan.end, bounds);
+    p += combined;
+    // Zeros are a hole in a text, or would end one that is kept.
+    if (std::memchr(begin, '\0', static_cast<std::size_t>(p - begin))) return bounds.lose_patience(begin, p);
+    scan.end = p;
+    p = skip(p, bounds);
     if (*p == ';') scan.next = p + 1;
 }
 

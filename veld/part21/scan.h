@@ -88,7 +88,7 @@ inline const char* skip(const char* p, const Bounds& bounds) {
     return is_between_tokens(*p) ? long_skip(p, bounds) : p;
 }
 
-// Past the text whose opening quote is at p, in which quotes are doubled; null when nothing closes it or it has a hole.
+// Past the text whose opening quote is at p, in which quotes are doubled; null when nothing closes it.
 const char* long_text_end(const char* p, const Bounds& bounds);
 inline const char* text_end(const char* p, const Bounds& bounds) {
     if (p[1] == '\'' && p[2] != '\'') return p + 2;  // most texts are empty
