@@ -210,7 +210,6 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a,(1.,2.));", "DIRECTION($,(1.,2.))"},
         {"#1=DIRECTION('a',(1.)) DIRECTION('b',(2.));", "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a';", "DIRECTION('a')"},
-        {"#1=DIRECTION('a',;", "DIRECTION('a',$)"},
         {"#1=DIRECTION('a',(1.,2", "DIRECTION('a',(1.,$))"},
         {"#1=DIRECTION('a',(1.,2.,));", "DIRECTION('a',(1.,2.))"},
         {"#1=PRODUCT('Bolt 3/4'','',$,(#7));", "PRODUCT('Bolt 3/4''','',$,(#7))"},

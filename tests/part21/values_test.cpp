@@ -297,6 +297,8 @@ TEST_F(Exchange, OddLists) {
         {"CARTESIAN_POINT('',(1.5D0,1.D1,1.23456789012345678d+2))", "CARTESIAN_POINT('',(1.5,10.,123.45678901234568))",
          false},
         {"CLOSED_SHELL('',(#20,#21,))", "CLOSED_SHELL('',(#20,#21))", false},
+        {"CLOSED_SHELL('',(#20,#21,", "CLOSED_SHELL('',(#20,#21))", true},
+        {"CLOSED_SHELL('',", "CLOSED_SHELL('',$)", true},
         {"CLOSED_SHELL('',(#20 #21,#21))", "CLOSED_SHELL('',(#20,#21,#21))", false},
         {"CLOSED_SHELL('',(#20 21,#21))", "CLOSED_SHELL('',($,#21))", true},
         {"TESSELLATED_CURVE_SET('',$,((1,2)(2,3)))", "TESSELLATED_CURVE_SET('',$,((1,2),(2,3)))", false},

@@ -78,6 +78,7 @@ private:
             p = read_value(p, depth);
             if (*p == ',') {
                 p = skip(p + 1);
+                m_result.lossy |= p == m_end;  // a value is broken off
                 const bool last = *p == ')' || p == m_end;
                 if (last && depth) {
                     tell(m_result.slips, "A comma that no value follows was left out of a list.");
