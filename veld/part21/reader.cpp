@@ -47,6 +47,8 @@ VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report,
     m_bounds.patience = 16 * text.size();  // a file whose records are all damaged needs it once
     while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
     if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
+    m_lost_records.emplace(m_next, m_bounds);
+    m_bounds.lost_records = &*m_lost_records;
 }
 
 VeldDesign* VeldP21Reader::read() {
@@ -271,10 +273,12 @@ void VeldP21Reader::find_records() {
     const char* rest = m_bounds.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (const char* comment = std::exchange(m_bounds.doubtful_comment, nullptr))
-            m_messages.warning(0, comment,
-                               "This comment holds a record and another one begins in it. If its own end is missing, "
-                               "records are lost.");
+        if (Span comment = std::exchange(m_bounds.doubtful_comment, {}); comment.size())
+            m_messages.loss(0, comment.begin,
+                            *comment.end == '#' ? "This comment has no end: reading goes on at the first record in it "
+                                                  "that is nowhere else."
+                                                : "This comment holds a record and another one begins in it. If its "
+                                                  "own end is missing, records are lost.");
         if (*p == '#') {
             m_next = p;
             find_record();

@@ -5,6 +5,7 @@
 #include <veld/aggregate.h>
 #include <veld/blank.h>
 #include <veld/part21/file.h>
+#include <veld/part21/lost_records.h>
 #include <veld/part21/mend.h>
 #include <veld/part21/messages.h>
 #include <veld/part21/names.h>
@@ -13,6 +14,7 @@
 #include <veld/union.h>
 
 #include <deque>
+#include <optional>
 #include <unordered_map>
 
 // What VeldP21Parser does, which users call.
@@ -161,6 +163,7 @@ private:
 
     const char* m_next;
     p21::Bounds m_bounds;
+    std::optional<p21::LostRecords> m_lost_records;
     const char* m_name;
     p21::Contents* m_file;
     p21::Messages m_messages;

@@ -1,4 +1,4 @@
-#include <veld/part21/scan.h>
+#include <veld/part21/lost_records.h>
 
 #include <algorithm>
 #include <iterator>
@@ -20,11 +20,16 @@ static bool begins_record(const char* p) {
     return begins_values(p) || is_between_tokens(*p);
 }
 
-static bool is_doubtful(const char* comment, const char* end) {
-    static constexpr char opening[] = {'/', '*'};
-    const char* p = comment + 2;
+const char* next_record(const char* p, const char* end) {
     while ((p = std::find(p, end, '#')) != end && !begins_record(p)) ++p;
-    return std::search(p, end, std::begin(opening), std::end(opening)) != end;
+    return p;
+}
+
+// Whether another comment begins behind a record in it.
+static bool is_doubtful(Span comment) {
+    static constexpr char opening[] = {'/', '*'};
+    const char* record = next_record(comment.begin, comment.end);
+    return std::search(record, comment.end, std::begin(opening), std::end(opening)) != comment.end;
 }
 
 const char* long_comment_end(const char* p, const Bounds& bounds) {
@@ -33,10 +38,14 @@ const char* long_comment_end(const char* p, const Bounds& bounds) {
         // A hole ends it too: what follows belongs to something else.
         auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
         open = {p, std::adjacent_find(p + 2, bounds.file_end, ends)};
-        if (open.end != bounds.file_end && is_doubtful(p, open.end)) bounds.doubtful_comment = p;
+        if (open.end != bounds.file_end) {
+            const char* record = bounds.lost_records ? bounds.lost_records->first_in_comment(open) : nullptr;
+            if (record) open.end = record;
+            if (record || is_doubtful(open)) bounds.doubtful_comment = open;
+        }
     }
     if (open.end == bounds.file_end || !*open.end) return nullptr;
-    return std::min(open.end + 2, bounds.end - 1);
+    return *open.end == '#' ? open.end : std::min(open.end + 2, bounds.end - 1);
 }
 
 const char* long_skip(const char* p, const Bounds& bounds) {
@@ -95,7 +104,8 @@ static const char* scan_list(const char* p, const Bounds& bounds, const char*& l
         } else {
             const char* end = *p == '\'' ? text_end(p, bounds) : token_end(p);
             if (!end) break;
-            if (*p == '\'' && !line) line = line_with_record(p, end);
+            if (*p == '\'' && !line && (line = line_with_record(p, end)))
+                if (bounds.lost_records && bounds.lost_records->are_in_texts()) break;
             p = skip(end, bounds);
         }
         for (; *p == ')'; p = skip(p + 1, bounds))

@@ -55,14 +55,17 @@ inline const char* trimmed(const char* begin, const char* end) {
 // How much of so long a text a message shows.
 inline int printed(std::ptrdiff_t length) { return static_cast<int>(length < 60 ? length : 60); }
 
+class LostRecords;
+
 // Where a text being scanned ends.
 struct Bounds {
     const char* end;       // just after the last semicolon, or whatever else stops every token
     const char* file_end;  // comments can go on to there
     // Nothing between these ends a comment: files can begin one again and again.
     mutable Span no_comment_end{end, end};
-    // A comment that holds a record and another one's beginning: its own end may be missing.
-    mutable const char* doubtful_comment = nullptr;
+    // A comment whose own end may be missing, up to what ended it.
+    mutable Span doubtful_comment;
+    LostRecords* lost_records = nullptr;  // in texts and comments; none where the text is no file
     // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
     // one before, and goes on to the end.
     mutable std::size_t patience = ~std::size_t{0};
@@ -172,6 +175,9 @@ std::size_t list_size(const char* p, const Bounds& bounds);
 // The word that begins a section, ends it or names a record; "ISO-10303-21" has characters that no other name has.
 Span word_at(const char* p);
 bool is(Span word, const char* what);
+
+// The next '#' with what looks like a record, wherever it stands; the end when there is none.
+const char* next_record(const char* p, const char* end);
 
 // The beginning of a record: "#12=", and behind it a name or the parenthesis of a combined record.
 struct Head {
