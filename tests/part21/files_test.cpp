@@ -314,7 +314,7 @@ TEST_F(Exchange, TextsAndCommentsMayHoldRecords) {
          "VERTEX_POINT('',#2)", "CARTESIAN_POINT('new',(5.))", 0, false},
         {"#1=VERTEX_POINT('',#2);\n/* was: #2=CARTESIAN_POINT('old',(0.)); /* moved "
          "*/\n#2=CARTESIAN_POINT('new',(5.));",
-         "VERTEX_POINT('',#2)", "CARTESIAN_POINT('new',(5.))", 9, false},
+         "VERTEX_POINT('',#2)", "CARTESIAN_POINT('new',(5.))", 0, false},
         {"#1=VERTEX_POINT('see #2=A(1);',$);\n#2=DIRECTION('',(1.));", "VERTEX_POINT('see #2=A(1);',$)",
          "DIRECTION('',(1.))", 0, false},
         {"#1=VERTEX_POINT('a\n#3=A(1);',$);\n#2=DIRECTION('',(1.));", "VERTEX_POINT('a#3=A(1);',$)",
@@ -357,7 +357,7 @@ TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
         {"#1=DIRECTION('a',(1.));" + hole, "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a',(1.,\0\n2.));\0"s, "DIRECTION('a',(1.,2.))", false},
         {"#1=NO_SUCH('a',\0\n2);"s, "NO_SUCH('a',2)", false},
-        {"#1=NO_SUCH('a',/* \0\n */2);"s, "NO_SUCH('a',2)", false},
+        {"#1=NO_SUCH('a',/* \0\n */2);"s, "NO_SUCH('a',/*  */2)", false},
     };
     for (auto& one : cases) {
         SCOPED_TRACE(&one - cases);

@@ -34,6 +34,12 @@ bool KeptTexts::is_gone(const char* text, VeldObject* owner) {
 }
 
 void KeptTexts::write(Span text, VeldObject* owner, std::uint64_t record) {
+    // What looks like a record in a comment or at the beginning of a line could be taken for one.
+    std::string plain;
+    if (next_record(text.begin, text.end) != text.end) {
+        plain = without_layout(text);
+        text = {plain.data(), plain.data() + plain.size()};
+    }
     VeldDesign* source = owner->design();
     const char* p = text.begin;
     while ((p = next_reference(p, text.end)) != text.end) {

@@ -1,8 +1,8 @@
-// Records that have become part of a text or comment, for its own end is missing.
+// Records that have become part of a text or comment, whose own end is missing.
 //
-// No valid file refers to a record that it lacks. So where a text or comment holds a record that others refer to, and
-// that is nowhere else, it goes on too far. The file is looked over for that once, at the first text or comment with
-// something like a record in it: most files have none.
+// No valid file refers to a record that it lacks. So a text or comment goes on too far when it holds one that others
+// refer to and that is nowhere else. The file is looked over for that once, at the first text or comment with anything
+// like a record in it: most files have none.
 #pragma once
 
 #include <veld/part21/scan.h>
@@ -13,25 +13,31 @@ namespace p21 {
 
 class LostRecords {
 public:
-    LostRecords(const char* file, const Bounds& bounds) : m_file(file), m_bounds(bounds) {}
-
-    // Where the comment goes back to being records; null when it is one to its end.
-    const char* first_in_comment(Span comment);
-    // Whether quotes are missing in this file. Then no text has a line that begins like a record.
-    bool are_in_texts() {
-        look_over();
-        return m_in_texts;
+    LostRecords(const char* file, const Bounds& bounds) : m_file(file), m_bounds(bounds) {
+        m_bounds.lost_records = this;
     }
+    LostRecords(const LostRecords&) = delete;
+    LostRecords& operator=(const LostRecords&) = delete;
+
+    // The first record in a text or comment that is nowhere else; null when there is none.
+    struct Find {
+        const char* record;
+        bool is_needed;  // others refer to it, or to another one behind it
+    };
+    Find find_in(Span text);
+
+    // Whether quotes are missing in this file. No text of it has a line that begins like a record then.
+    bool are_in_texts();
 
 private:
     void look_over();
-    const char* first_in(Span text) const;
+    void find_needed();
 
     const char* m_file;
-    const Bounds m_bounds;
-    bool m_looked_over = false, m_in_texts = false;
-    std::vector<std::uint64_t> m_numbers;  // of the file's records
-    std::vector<std::uint64_t> m_lacking;  // those that records refer to, and none has
+    Bounds m_bounds;
+    bool m_is_looked_over = false, m_are_in_texts = false;
+    std::vector<std::uint64_t> m_present;  // the numbers of the file's records
+    std::vector<std::uint64_t> m_needed;   // those that records refer to, and none has
 };
 
 }  // namespace p21

@@ -24,7 +24,15 @@ public:
     }
 
 private:
-    const char* skip(const char* p) const { return p21::skip(p, m_bounds); }
+    const char* skip(const char* p) const {
+        while (is_hard_blank(*(p = p21::skip(p, m_bounds))) || is_escaped_blank(p)) p += is_hard_blank(*p) ? 1 : 2;
+        return p;
+    }
+    static const char* trimmed(const char* begin, const char* end) {
+        while ((end = p21::trimmed(begin, end)) > begin && (is_hard_blank(end[-1]) || is_escaped_blank(end - 2)))
+            end -= is_hard_blank(end[-1]) ? 1 : 2;
+        return end;
+    }
     static void tell(std::vector<const char*>& remarks, const char* remark) {
         if (std::find(remarks.begin(), remarks.end(), remark) == remarks.end()) remarks.push_back(remark);
     }
@@ -34,9 +42,9 @@ private:
     }
 
     void read(const char* p) {
-        if (Head head; head_at(p, m_bounds, head)) {
-            m_text.append(p, name_end(p + 1)) += '=';
-            p = head.text;
+        if (const char *number = p, *equals = skip(digits_end(p + 1)); *p == '#' && *equals == '=') {
+            m_text.append(number, digits_end(p + 1)) += '=';
+            p = skip(equals + 1);
         }
         bool combined = *p == '(';
         if (combined) {
@@ -158,10 +166,14 @@ private:
             m_text += *p;
             if (*p != '\'') continue;
             m_text += *p;
-            if (p + 1 != end && p[1] == '\'')
+            if (p + 1 != end && p[1] == '\'') {
                 ++p;
-            else
-                tell(m_result.slips, "An apostrophe is not doubled in this record; it ends no text.");
+                continue;
+            }
+            tell(m_result.slips, "An apostrophe is not doubled in this record; it ends no text.");
+            // Before a comma and another value it may have ended one.
+            const char* next = skip(p + 1);
+            m_result.lossy |= *next == ',' && (opens_value(next = skip(next + 1)) || token_end(next));
         }
         m_text += '\'';
     }
@@ -217,7 +229,14 @@ Mended mend(Span record) {
     }
     const bool ended = size && joined.back() == ';';
     if (!ended) joined += ';';
-    Mender(joined, mended);
+    const Bounds bounds(joined.data() + joined.size());
+    Head head;
+    Scan scan;
+    scan_record(head_at(joined.data(), bounds, head) ? head.text : joined.data(), bounds, scan);
+    if (scan.next == bounds.end)
+        mended.text = std::move(joined);
+    else
+        Mender(joined, mended);
     mended.lossy |= mended.text.empty();
     mended.is_changed = !mended.slips.empty() || !mended.damage.empty();
     if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");

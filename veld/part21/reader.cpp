@@ -47,6 +47,9 @@ VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report,
     m_bounds.patience = 16 * text.size();  // a file whose records are all damaged needs it once
     while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
     if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
+    const auto size = static_cast<std::size_t>(m_bounds.end - m_next);
+    if (!std::memchr(m_next, '\n', size) && !std::memchr(m_next, '\r', size))
+        m_bounds.line_end = ';';
     m_lost_records.emplace(m_next, m_bounds);
     m_bounds.lost_records = &*m_lost_records;
 }
@@ -124,7 +127,8 @@ bool VeldP21Reader::find_header() {
         Span word = word_at(p);
         known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
         if (!known)  // one odd word before the header makes no other file of it
-            if (const char* next = gap_after(p, m_bounds).end; next != m_bounds.end && is(word_at(next), "HEADER")) {
+            if (const char* next = gap_after(p, m_bounds).end;
+                next != m_bounds.end && (is(word_at(next), "ISO-10303-21") || is(word_at(next), "HEADER"))) {
                 m_messages.warning(0, p, "The file does not begin with ISO-10303-21.");
                 m_next = next;
                 continue;
@@ -196,8 +200,13 @@ void VeldP21Reader::leave_out(const char* p) {
     Span gap = gap_after(p, m_bounds);
     m_next = gap.end;
     const char* end = trimmed(p, gap.begin);
+    const char* word = p;
+    while (word < end && !is_name(*word)) word += is_escaped_blank(word) ? 2 : 1;
     if (!*p)
         m_messages.loss(0, p, "A part of the file is overwritten with zeros: what was there is lost.");
+    else if (word >= end)
+        m_messages.error(0, p, "These characters belong to nothing and were left out: \"%.*s\".", printed(end - p),
+                         p);
     else
         m_messages.loss(0, p, "This is no record and was left out: \"%.*s\".", printed(end - p), p);
 }
@@ -222,8 +231,8 @@ bool VeldP21Reader::keep_section(Span name) {
     if (!is(name, "ANCHOR") && !is(name, "REFERENCE")) return false;
     const char* p = skip(name.end);  // at the semicolon
     for (;; p = definition_end(p, m_bounds.end)) {
-        if (!p || p + 1 >= m_bounds.end) return false;
-        p = skip(p + 1);
+        Head record;
+        if (!p || p + 1 >= m_bounds.end || head_at(p = skip(p + 1), m_bounds, record)) return false;
         if (is(word_at(p), "ENDSEC")) break;
     }
     Span end = word_at(p);
@@ -273,7 +282,7 @@ void VeldP21Reader::find_records() {
     const char* rest = m_bounds.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (Span comment = std::exchange(m_bounds.doubtful_comment, {}); comment.size())
+        if (Span comment = std::exchange(m_bounds.comments.doubtful, {}); comment.size())
             m_messages.loss(0, comment.begin,
                             *comment.end == '#' ? "This comment has no end: reading goes on at the first record in it "
                                                   "that is nowhere else."
@@ -365,7 +374,7 @@ void VeldP21Reader::find_record() {
 }
 
 void VeldP21Reader::tell_doubt() {
-    if (m_scan.line)
+    if (m_scan.line && m_lost_records->find_in({m_scan.line, m_scan.end}).record)
         m_messages.loss(m_number, m_scan.line,
                         "This line is read as a part of a text. If a quote is missing before it, records are lost.");
 }

@@ -13,10 +13,10 @@ static bool begins_values(const char* text) { return is_letter(*text) || *text =
 static bool begins_record(const char* p) {
     if (*p != '#') return false;
     do ++p;
-    while (is_digit(*p) || is_blank(*p));
+    while (is_digit(*p) || is_blank(*p) || is_hard_blank(*p));
     if (*p != '=') return false;
     do ++p;
-    while (is_blank(*p));
+    while (is_blank(*p) || is_hard_blank(*p));
     return begins_values(p) || is_between_tokens(*p);
 }
 
@@ -25,27 +25,22 @@ const char* next_record(const char* p, const char* end) {
     return p;
 }
 
-// Whether another comment begins behind a record in it.
-static bool is_doubtful(Span comment) {
-    static constexpr char opening[] = {'/', '*'};
-    const char* record = next_record(comment.begin, comment.end);
-    return std::search(record, comment.end, std::begin(opening), std::end(opening)) != comment.end;
-}
-
 const char* long_comment_end(const char* p, const Bounds& bounds) {
-    Span& open = bounds.no_comment_end;
-    if (p < open.begin || p + 2 > open.end) {
+    static constexpr char opening[] = {'/', '*'};
+    auto& [comment, closing, doubt] = bounds.comments;
+    if (p < comment.begin || p + 2 > comment.end) {
         // A hole ends it too: what follows belongs to something else.
         auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
-        open = {p, std::adjacent_find(p + 2, bounds.file_end, ends)};
-        if (open.end != bounds.file_end) {
-            const char* record = bounds.lost_records ? bounds.lost_records->first_in_comment(open) : nullptr;
-            if (record) open.end = record;
-            if (record || is_doubtful(open)) bounds.doubtful_comment = open;
+        if (p < comment.begin || p + 2 > closing) closing = std::adjacent_find(p + 2, bounds.file_end, ends);
+        comment = {p, closing};
+        if (closing != bounds.file_end && bounds.lost_records) {
+            auto [record, is_needed] = bounds.lost_records->find_in(comment);
+            if (is_needed) comment.end = record;
+            if (record && std::search(record, closing, std::begin(opening), std::end(opening)) != closing) doubt = comment;
         }
     }
-    if (open.end == bounds.file_end || !*open.end) return nullptr;
-    return *open.end == '#' ? open.end : std::min(open.end + 2, bounds.end - 1);
+    if (comment.end == bounds.file_end || !*comment.end) return nullptr;
+    return std::min(comment.end + (comment.end == closing ? 2 : 0), bounds.end - 1);
 }
 
 const char* long_skip(const char* p, const Bounds& bounds) {
@@ -82,11 +77,12 @@ static bool is_known(Span word) {
 }
 
 // The first line that begins like a record; null when there is none.
-static const char* line_with_record(const char* text, const char* end) {
+static const char* line_with_record(const char* text, const char* end, const Bounds& bounds) {
     constexpr std::ptrdiff_t shortest = sizeof "'\n#1=A'" - 1;
     if (end - text < shortest || !std::memchr(text, '=', static_cast<std::size_t>(end - text))) return nullptr;
-    while ((text = std::find_if(text, end, is_break)) != end)
-        if (begins_record(text = std::find_if_not(text, end, is_blank))) return text;
+    auto ends_line = [&bounds](char c) { return is_break(c) || c == bounds.line_end; };
+    while ((text = std::find_if(text, end, ends_line)) != end)
+        if (begins_record(text = std::find_if_not(text + 1, end, is_blank))) return text;
     return nullptr;
 }
 
@@ -104,7 +100,7 @@ static const char* scan_list(const char* p, const Bounds& bounds, const char*& l
         } else {
             const char* end = *p == '\'' ? text_end(p, bounds) : token_end(p);
             if (!end) break;
-            if (*p == '\'' && !line && (line = line_with_record(p, end)))
+            if (*p == '\'' && !line && (line = line_with_record(p, end, bounds)))
                 if (bounds.lost_records && bounds.lost_records->are_in_texts()) break;
             p = skip(end, bounds);
         }
@@ -210,13 +206,25 @@ bool begins_statement(const char* p, const Bounds& bounds) {
     return *p == ';' || *p == '(';
 }
 
+// What stands before a record or section in its line belongs to nothing: numbers of lines, marks of quotes in mails,
+// hard blanks, or line breaks as the two characters "\n". Null when none begins there.
+static const char* later_in_line(const char* p, const Bounds& bounds) {
+    for (bool is_first = true;; is_first = false) {
+        if (!is_first && *p && (is_break(*p) || std::strchr(";'()", *p))) return nullptr;
+        p = is_escaped_blank(p) ? p + 2 : is_name(*p) ? name_end(p) : p + 1;
+        if (p >= bounds.end) return nullptr;
+        if (begins_statement(p, bounds)) return p;
+    }
+}
+
 Span gap_after(const char* p, const Bounds& bounds) {
-    if (++p < bounds.end && begins_record(p)) return {p, p};  // a wrong character stands before it
-    for (; p + 1 < bounds.end; ++p) {
+    if (const char* next = later_in_line(p, bounds)) return {next, next};
+    for (++p; p + 1 < bounds.end; ++p) {
         if (!is_break(*p) && *p != ';' && *p != ')') continue;
         const char* next = skip(p + 1, bounds);
         if (begins_statement(next, bounds)) return {p + 1, next};
-        if (*next != ';' && begins_record(next + 1)) return {p + 1, next + 1};
+        if (*next != ';' && *next != ')')
+            if (const char* later = later_in_line(next, bounds)) return {p + 1, later};
         p = next - 1;
     }
     return {bounds.end, bounds.end};
@@ -235,6 +243,16 @@ const char* next_reference(const char* p, const char* end) {
     for (; p != end && *p != '#'; ++p)
         if ((p = token_last(p, end)) == end) break;
     return p;
+}
+
+std::string without_layout(Span text) {
+    std::string result;
+    for (const char* p = text.begin; p != text.end; ++p) {
+        const char* last = std::min(token_last(p, text.end), text.end - 1);
+        if (*p != '/') std::remove_copy_if(p, last + 1, std::back_inserter(result), is_break);
+        p = last;
+    }
+    return result;
 }
 
 const char* definition_end(const char* p, const char* end) {

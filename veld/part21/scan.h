@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <string>
 #include <vector>
 
 namespace p21 {
@@ -24,6 +25,9 @@ inline bool is_blank(char c) { return static_cast<unsigned char>(c - 1) < ' '; }
 inline bool is_break(char c) { return c == '\n' || c == '\r'; }
 // One before a line break was somebody's empty memory; others are a hole in the file, whose sides don't fit together.
 inline bool is_lone_nul(const char* p) { return !*p && is_break(p[1]); }
+// What stands for blanks after a way through web pages and scripts: hard ones, and line breaks as the two characters "\n".
+inline bool is_hard_blank(char c) { return c == '\xC2' || c == '\xA0'; }  // in UTF-8 two bytes, in older texts one
+inline bool is_escaped_blank(const char* p) { return *p == '\\' && (p[1] == 'n' || p[1] == 'r' || p[1] == 't'); }
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 inline bool is_exponent_mark(char c) { return (c | 0x21) == 'e'; }  // Fortran writes 'D'
 inline char upper(char c) { return veld_upper(c); }
@@ -61,10 +65,14 @@ class LostRecords;
 struct Bounds {
     const char* end;       // just after the last semicolon, or whatever else stops every token
     const char* file_end;  // comments can go on to there
-    // Nothing between these ends a comment: files can begin one again and again.
-    mutable Span no_comment_end{end, end};
-    // A comment whose own end may be missing, up to what ended it.
-    mutable Span doubtful_comment;
+    // Files can begin a comment again and again, so what ends the one looked at last is remembered.
+    struct Comments {
+        Span last;            // up to "*/", or to a record in it that can't be a part of it
+        const char* closing;  // the next "*/"
+        Span doubtful;        // its own end may be missing
+    };
+    mutable Comments comments{{end, end}, end, {}};
+    char line_end = '\n';  // in a file without line breaks a semicolon
     LostRecords* lost_records = nullptr;  // in texts and comments; none where the text is no file
     // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
     // one before, and goes on to the end.
@@ -205,6 +213,9 @@ inline constexpr std::size_t deepest_nesting = 200;
 
 // The next reference in a well-formed text, past its texts, comments and addresses; the end when there is none.
 const char* next_reference(const char* p, const char* end);
+
+// A well-formed text in one line and without comments.
+std::string without_layout(Span text);
 
 // The semicolon after a name or number and what it stands for, such as "<face>=#12;" and "#12=<other.stp#3>;"; null
 // when the definition at p is broken.
