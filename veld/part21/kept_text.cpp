@@ -38,7 +38,7 @@ void KeptTexts::write(Span text, VeldObject* owner, std::uint64_t record) {
     std::string plain;
     if (next_record(text.begin, text.end) != text.end) {
         plain = without_layout(text);
-        text = {plain.data(), plain.data() + plain.size()};
+        text = {plain.data(), trimmed(plain.data(), plain.data() + plain.size())};
     }
     VeldDesign* source = owner->design();
     const char* p = text.begin;

@@ -5,15 +5,6 @@
 
 namespace p21 {
 
-static bool has(const std::vector<std::uint64_t>& numbers, std::uint64_t number) {
-    return std::binary_search(numbers.begin(), numbers.end(), number);
-}
-
-static void sort(std::vector<std::uint64_t>& numbers) {
-    std::sort(numbers.begin(), numbers.end());
-    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
-}
-
 // The number after '#'. Lines that were cut can go on in it.
 static std::uint64_t number_at(const char*& p) {
     std::uint64_t number = 0;
@@ -22,17 +13,42 @@ static std::uint64_t number_at(const char*& p) {
     return number;
 }
 
-void LostRecords::look_over() {
-    if (std::exchange(m_is_looked_over, true)) return;
-    std::size_t known;
-    do {  // the records that come back can refer to more
-        known = m_needed.size();
-        find_needed();
-    } while (m_needed.size() != known && m_bounds.patience);
+LostRecords::Find LostRecords::find_in(Span text) {
+    Find found{nullptr, false};
+    for (const char* p = text.begin; !found.is_needed && (p = next_record(p, text.end)) != text.end;) {
+        look_over();
+        const char* record = p;
+        const std::uint64_t number = number_at(p);
+        if (!number || m_present.find(number)) continue;
+        if (!found.record) found.record = record;
+        found.is_needed = std::binary_search(m_needed.begin(), m_needed.end(), number);
+    }
+    return found;
 }
 
-void LostRecords::find_needed() {
-    std::vector<std::uint64_t> present, needed;
+bool LostRecords::are_in_texts() {
+    look_over();
+    return m_are_in_texts;
+}
+
+void LostRecords::look_over() {
+    if (std::exchange(m_is_looked_over, true)) return;
+    m_present = find_needed();
+    // Records that come back refer to others in their turn.
+    for (std::size_t known = 0; m_needed.size() != known && m_bounds.patience;) {
+        known = m_needed.size();
+        find_needed();
+    }
+}
+
+// Answers the records that the file has, read with what is known so far.
+Targets LostRecords::find_needed() {
+    struct Record {
+        std::uint64_t number;
+        Target target;
+    };
+    std::vector<Record> records;
+    std::vector<std::uint64_t> references;
     std::vector<Span> doubtful;
     Scan scan;
     const Bounds bounds = m_bounds;
@@ -44,43 +60,30 @@ void LostRecords::find_needed() {
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
         if (scan.next)
             p = scan.next;
-        else if (p = skip(word.end, bounds); *p == ';')
+        else if (p = skip(word.end, bounds); *p == ';')  // the name of a section, or nothing
             ++p;
         else
             p = gap_after(begin, bounds).end;
         if (scan.next && scan.line) doubtful.push_back({scan.line, p});
         while ((begin = next_reference(begin, p)) != p) {
             const std::uint64_t number = number_at(begin);
-            (*skip(begin, bounds) == '=' ? present : needed).push_back(number);
+            if (*skip(begin, bounds) == '=')
+                records.push_back({number, Target(m_file, 0)});
+            else
+                references.push_back(number);
         }
     }
     m_bounds.patience = bounds.patience;
     m_bounds.lose_patience(m_file, m_bounds.end);
-    sort(present);
-    auto is_present = [&present](std::uint64_t number) { return has(present, number); };
-    needed.erase(std::remove_if(needed.begin(), needed.end(), is_present), needed.end());
-    m_needed.insert(m_needed.end(), needed.begin(), needed.end());
-    sort(m_needed);
-    if (m_present.empty()) m_present = std::move(present);
+
+    Targets present;
+    present.enter(records, [](const Record&) {});
+    for (std::uint64_t number : references)
+        if (!present.find(number)) m_needed.push_back(number);
+    std::sort(m_needed.begin(), m_needed.end());
+    m_needed.erase(std::unique(m_needed.begin(), m_needed.end()), m_needed.end());
     for (Span text : doubtful) m_are_in_texts |= find_in(text).is_needed;
-}
-
-LostRecords::Find LostRecords::find_in(Span text) {
-    Find found{nullptr, false};
-    for (const char* p = text.begin; !found.is_needed && (p = next_record(p, text.end)) != text.end;) {
-        look_over();
-        const char* record = p;
-        const std::uint64_t number = number_at(p);
-        if (!number || has(m_present, number)) continue;
-        if (!found.record) found.record = record;
-        found.is_needed = has(m_needed, number);
-    }
-    return found;
-}
-
-bool LostRecords::are_in_texts() {
-    look_over();
-    return m_are_in_texts;
+    return present;
 }
 
 }  // namespace p21

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <veld/part21/scan.h>
+#include <veld/part21/targets.h>
 
 #include <vector>
 
@@ -31,13 +32,13 @@ public:
 
 private:
     void look_over();
-    void find_needed();
+    Targets find_needed();
 
     const char* m_file;
     Bounds m_bounds;
     bool m_is_looked_over = false, m_are_in_texts = false;
-    std::vector<std::uint64_t> m_present;  // the numbers of the file's records
-    std::vector<std::uint64_t> m_needed;   // those that records refer to, and none has
+    Targets m_present;                    // the file's records
+    std::vector<std::uint64_t> m_needed;  // those that records refer to, and none has
 };
 
 }  // namespace p21

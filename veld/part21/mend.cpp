@@ -24,14 +24,21 @@ public:
     }
 
 private:
+    // Here, blanks may be odd ones.
     const char* skip(const char* p) const {
-        while (is_hard_blank(*(p = p21::skip(p, m_bounds))) || is_escaped_blank(p)) p += is_hard_blank(*p) ? 1 : 2;
+        while (std::size_t size = odd_blank(p = p21::skip(p, m_bounds))) p += size;
         return p;
     }
     static const char* trimmed(const char* begin, const char* end) {
-        while ((end = p21::trimmed(begin, end)) > begin && (is_hard_blank(end[-1]) || is_escaped_blank(end - 2)))
-            end -= is_hard_blank(end[-1]) ? 1 : 2;
-        return end;
+        for (;;) {
+            end = p21::trimmed(begin, end);
+            if (end - begin > 1 && odd_blank(end - 2) == 2)
+                end -= 2;
+            else if (end != begin && is_hard_blank(end[-1]))
+                --end;
+            else
+                return end;
+        }
     }
     static void tell(std::vector<const char*>& remarks, const char* remark) {
         if (std::find(remarks.begin(), remarks.end(), remark) == remarks.end()) remarks.push_back(remark);
@@ -42,7 +49,7 @@ private:
     }
 
     void read(const char* p) {
-        if (const char *number = p, *equals = skip(digits_end(p + 1)); *p == '#' && *equals == '=') {
+        if (const char* number = p, *equals = skip(digits_end(p + 1)); *p == '#' && *equals == '=') {
             m_text.append(number, digits_end(p + 1)) += '=';
             p = skip(equals + 1);
         }

@@ -48,8 +48,7 @@ VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report,
     while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
     if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
     const auto size = static_cast<std::size_t>(m_bounds.end - m_next);
-    if (!std::memchr(m_next, '\n', size) && !std::memchr(m_next, '\r', size))
-        m_bounds.line_end = ';';
+    if (!std::memchr(m_next, '\n', size) && !std::memchr(m_next, '\r', size)) m_bounds.line_end = ';';
     m_lost_records.emplace(m_next, m_bounds);
     m_bounds.lost_records = &*m_lost_records;
 }
@@ -201,12 +200,11 @@ void VeldP21Reader::leave_out(const char* p) {
     m_next = gap.end;
     const char* end = trimmed(p, gap.begin);
     const char* word = p;
-    while (word < end && !is_name(*word)) word += is_escaped_blank(word) ? 2 : 1;
+    while (word < end && !is_name(*word)) word += std::max<std::size_t>(odd_blank(word), 1);
     if (!*p)
         m_messages.loss(0, p, "A part of the file is overwritten with zeros: what was there is lost.");
     else if (word >= end)
-        m_messages.error(0, p, "These characters belong to nothing and were left out: \"%.*s\".", printed(end - p),
-                         p);
+        m_messages.error(0, p, "These characters belong to nothing and were left out: \"%.*s\".", printed(end - p), p);
     else
         m_messages.loss(0, p, "This is no record and was left out: \"%.*s\".", printed(end - p), p);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <string_view>
 
 namespace p21 {
 
@@ -36,7 +37,8 @@ const char* long_comment_end(const char* p, const Bounds& bounds) {
         if (closing != bounds.file_end && bounds.lost_records) {
             auto [record, is_needed] = bounds.lost_records->find_in(comment);
             if (is_needed) comment.end = record;
-            if (record && std::search(record, closing, std::begin(opening), std::end(opening)) != closing) doubt = comment;
+            if (record && std::search(record, closing, std::begin(opening), std::end(opening)) != closing)
+                doubt = comment;
         }
     }
     if (comment.end == bounds.file_end || !*comment.end) return nullptr;
@@ -206,15 +208,15 @@ bool begins_statement(const char* p, const Bounds& bounds) {
     return *p == ';' || *p == '(';
 }
 
-// What stands before a record or section in its line belongs to nothing: numbers of lines, marks of quotes in mails,
-// hard blanks, or line breaks as the two characters "\n". Null when none begins there.
+// A record or section that begins later in this line; null when there is none. What stands before it belongs to
+// nothing: numbers of lines, marks of quotes in mails, odd blanks.
 static const char* later_in_line(const char* p, const Bounds& bounds) {
-    for (bool is_first = true;; is_first = false) {
-        if (!is_first && *p && (is_break(*p) || std::strchr(";'()", *p))) return nullptr;
-        p = is_escaped_blank(p) ? p + 2 : is_name(*p) ? name_end(p) : p + 1;
+    do {
+        p = is_name(*p) ? name_end(p) : p + std::max<std::size_t>(odd_blank(p), 1);
         if (p >= bounds.end) return nullptr;
         if (begins_statement(p, bounds)) return p;
-    }
+    } while (std::string_view("\r\n;'()").find(*p) == std::string_view::npos);
+    return nullptr;
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
@@ -240,6 +242,7 @@ static const char* token_last(const char* p, const char* end) {
 }
 
 const char* next_reference(const char* p, const char* end) {
+    if (!std::memchr(p, '#', static_cast<std::size_t>(end - p))) return end;
     for (; p != end && *p != '#'; ++p)
         if ((p = token_last(p, end)) == end) break;
     return p;

@@ -25,9 +25,12 @@ inline bool is_blank(char c) { return static_cast<unsigned char>(c - 1) < ' '; }
 inline bool is_break(char c) { return c == '\n' || c == '\r'; }
 // One before a line break was somebody's empty memory; others are a hole in the file, whose sides don't fit together.
 inline bool is_lone_nul(const char* p) { return !*p && is_break(p[1]); }
-// What stands for blanks after a way through web pages and scripts: hard ones, and line breaks as the two characters "\n".
-inline bool is_hard_blank(char c) { return c == '\xC2' || c == '\xA0'; }  // in UTF-8 two bytes, in older texts one
-inline bool is_escaped_blank(const char* p) { return *p == '\\' && (p[1] == 'n' || p[1] == 'r' || p[1] == 't'); }
+// In texts that went through web pages, a blank can be a hard one, in UTF-8 or one byte; scripts can leave a line break
+// as the two characters "\n".
+inline bool is_hard_blank(char c) { return c == '\xC2' || c == '\xA0'; }
+inline std::size_t odd_blank(const char* p) {
+    return is_hard_blank(*p) ? 1 : *p == '\\' && (p[1] == 'n' || p[1] == 'r' || p[1] == 't') ? 2 : 0;
+}
 inline bool is_letter(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 inline bool is_exponent_mark(char c) { return (c | 0x21) == 'e'; }  // Fortran writes 'D'
 inline char upper(char c) { return veld_upper(c); }
@@ -72,7 +75,7 @@ struct Bounds {
         Span doubtful;        // its own end may be missing
     };
     mutable Comments comments{{end, end}, end, {}};
-    char line_end = '\n';  // in a file without line breaks a semicolon
+    char line_end = '\n';                 // in a file without line breaks a semicolon
     LostRecords* lost_records = nullptr;  // in texts and comments; none where the text is no file
     // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
     // one before, and goes on to the end.
