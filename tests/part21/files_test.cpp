@@ -7,7 +7,9 @@
 #include "exchange.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <limits>
 #include <thread>
@@ -338,6 +340,49 @@ TEST_F(Exchange, TextsAndCommentsMayHoldRecords) {
         auto written = write();
         EXPECT_EQ(written[1], one.first);
         EXPECT_EQ(written[2], one.second);
+    }
+}
+
+// A file shows by its references which records it lacks. So two damaged places cost nothing of what lies between them.
+TEST_F(Exchange, NothingIsLostBetweenDamagedPlaces) {
+    const std::string whole = file(
+        "#1=VERTEX_POINT('',#7);\n#2=VERTEX_POINT('',#3);\n#3=CARTESIAN_POINT('',(3.,0.));\n#4=VERTEX_POINT('',#3);\n"
+        "#5=VERTEX_POINT('',#7);\n#6=VERTEX_LOOP('',#2);\n#7=CARTESIAN_POINT('',(7.));");
+    read(whole);
+    const auto expected = write();
+    const struct {
+        std::vector<std::array<const char*, 2>> damage;  // what becomes what, everywhere
+        const char* touched;                             // the numbers of these records
+        bool lossy;
+    } cases[] = {
+        {{{"#1=VERTEX_POINT('", "#1=VERTEX_POINT("}, {"#5=VERTEX_POINT('", "#5=VERTEX_POINT("}}, "15", true},
+        {{{"\n", ""}, {"#1=VERTEX_POINT('", "#1=VERTEX_POINT("}, {"#5=VERTEX_POINT('", "#5=VERTEX_POINT("}},
+         "15",
+         true},
+        {{{"#2=", "/* a\n#2="}, {"#5=", "/* b */\n#5="}}, "", false},
+        {{{"#2=", "/* a #2="}, {"#3=", "/* b #3="}, {"#5=", "/* c */ #5="}}, "", false},  // #2 tells that #3 is missing
+        {{{"#1=VERTEX_POINT('',", "#1=VERTEX_POINT('',/* a "}, {"#5=", "/* b */\n#5="}}, "1", true},
+        // Marks of quotes in mails, numbers of lines, blanks and line breaks that are none.
+        {{{"\n", "\n> "}}, "", false},
+        {{{"\n", "\n12: "}}, "", true},
+        {{{"#", "\xC2\xA0#"}, {"=", "\xC2\xA0=\xA0"}, {"('", "(\xA0'"}}, "", false},
+        {{{"(", "(\n"}, {"\n", "\\r\\n"}}, "", false},
+    };
+    for (auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
+        std::string text = whole;
+        for (auto& [what, with] : one.damage)
+            for (std::size_t at = 0; (at = text.find(what, at)) != std::string::npos; at += std::strlen(with))
+                text.replace(at, std::strlen(what), with);
+        read(text);
+        ASSERT_NE(design, nullptr);
+        EXPECT_FALSE(messages.empty());
+        EXPECT_EQ(report.lossy, one.lossy);
+        auto written = write();
+        for (std::uint64_t number = 1; number <= 7; ++number)
+            if (!std::strchr(one.touched, static_cast<char>('0' + number))) {
+                EXPECT_EQ(written[number], expected.at(number));
+            }
     }
 }
 

@@ -163,7 +163,7 @@ void VeldP21Reader::find_header_record(Span keyword) {
     bool ended = next && *next == ';';
     if (ended || (next && (begins_statement(next, m_bounds) || (is_letter(*next) && *skip(name_end(next)) == '(')))) {
         if (!ended) m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
-        tell_doubt();
+        tell_doubt(m_scan);
         m_next = next + ended;
         m_headers.push_back({keyword.begin, std::string(keyword.begin, m_scan.end) + ';'});
         return;
@@ -280,12 +280,7 @@ void VeldP21Reader::find_records() {
     const char* rest = m_bounds.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        if (Span comment = std::exchange(m_bounds.comments.doubtful, {}); comment.size())
-            m_messages.loss(0, comment.begin,
-                            *comment.end == '#' ? "This comment has no end: reading goes on at the first record in it "
-                                                  "that is nowhere else."
-                                                : "This comment holds a record and another one begins in it. If its "
-                                                  "own end is missing, records are lost.");
+        tell_doubt(std::exchange(m_bounds.comments.doubtful, {}));
         if (*p == '#') {
             m_next = p;
             find_record();
@@ -362,7 +357,7 @@ void VeldP21Reader::find_record() {
         scan_record(head.text, m_bounds, m_scan);
         if (m_scan.next && (!m_scan.line || has_usual_length(head.text))) {
             enter(head, head.text);
-            tell_doubt();
+            tell_doubt(m_scan);
             m_next = m_scan.next;
             return;
         }
@@ -371,10 +366,21 @@ void VeldP21Reader::find_record() {
     find_broken_record();
 }
 
-void VeldP21Reader::tell_doubt() {
-    if (m_scan.line && m_lost_records->find_in({m_scan.line, m_scan.end}).record)
-        m_messages.loss(m_number, m_scan.line,
+void VeldP21Reader::tell_doubt(const Scan& scan) {
+    if (scan.line && m_lost_records->find_in({scan.line, scan.end}).record)
+        m_messages.loss(m_number, scan.line,
                         "This line is read as a part of a text. If a quote is missing before it, records are lost.");
+}
+
+void VeldP21Reader::tell_doubt(Span comment) {
+    if (!comment.size()) return;
+    if (*comment.end == '#')
+        m_messages.error(0, comment.begin,
+                         "This comment has no end, for other records refer to what it holds: reading goes on there.");
+    else
+        m_messages.loss(0, comment.begin,
+                        "This comment holds a record, and another comment begins behind that. If its own end is "
+                        "missing, records are lost.");
 }
 
 // Its end is settled first, so that mending it touches no other.

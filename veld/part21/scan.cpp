@@ -37,8 +37,8 @@ const char* long_comment_end(const char* p, const Bounds& bounds) {
         if (closing != bounds.file_end && bounds.lost_records) {
             auto [record, is_needed] = bounds.lost_records->find_in(comment);
             if (is_needed) comment.end = record;
-            if (record && std::search(record, closing, std::begin(opening), std::end(opening)) != closing)
-                doubt = comment;
+            const char* other = std::search(record ? record : closing, closing, std::begin(opening), std::end(opening));
+            if (is_needed || other != closing) doubt = comment;
         }
     }
     if (comment.end == bounds.file_end || !*comment.end) return nullptr;
@@ -212,7 +212,8 @@ bool begins_statement(const char* p, const Bounds& bounds) {
 // nothing: numbers of lines, marks of quotes in mails, odd blanks.
 static const char* later_in_line(const char* p, const Bounds& bounds) {
     do {
-        p = is_name(*p) ? name_end(p) : p + std::max<std::size_t>(odd_blank(p), 1);
+        const Span word = word_at(p);
+        p = word.size() ? word.end : p + std::max<std::size_t>(odd_blank(p), 1);
         if (p >= bounds.end) return nullptr;
         if (begins_statement(p, bounds)) return p;
     } while (std::string_view("\r\n;'()").find(*p) == std::string_view::npos);
