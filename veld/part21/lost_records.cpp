@@ -65,12 +65,13 @@ Targets LostRecords::find_needed() {
         else
             p = gap_after(begin, bounds).end;
         if (scan.next && scan.line) doubtful.push_back({scan.line, p});
-        while ((begin = next_reference(begin, p)) != p) {
-            const std::uint64_t number = number_at(begin);
-            if (*skip(begin, bounds) == '=')
-                records.push_back({number, Target(m_file, 0)});
-            else
+        for (const char* q = begin; (q = next_reference(q, p)) != p;) {
+            const bool is_glued = q != begin && head_at(q, bounds, head);
+            const std::uint64_t number = number_at(q);
+            if (*skip(q, bounds) != '=')
                 references.push_back(number);
+            else if (!is_glued)
+                records.push_back({number, Target(m_file, 0)});
         }
     }
     m_bounds.patience = bounds.patience;

@@ -220,7 +220,7 @@ static const char* later_in_line(const char* p, const Bounds& bounds) {
     return nullptr;
 }
 
-Span gap_after(const char* p, const Bounds& bounds) {
+static Span gap_before_statement(const char* p, const Bounds& bounds) {
     if (const char* next = later_in_line(p, bounds)) return {next, next};
     for (++p; p + 1 < bounds.end; ++p) {
         if (!is_break(*p) && *p != ';' && *p != ')') continue;
@@ -231,6 +231,14 @@ Span gap_after(const char* p, const Bounds& bounds) {
         p = next - 1;
     }
     return {bounds.end, bounds.end};
+}
+
+Span gap_after(const char* p, const Bounds& bounds) {
+    const Span gap = gap_before_statement(p, bounds);
+    if (!bounds.lost_records) return gap;
+    // A hole can end right before a record, and in its line.
+    auto [record, is_needed] = bounds.lost_records->find_in({p + 1, gap.begin});
+    return is_needed ? Span{record, record} : gap;
 }
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.
