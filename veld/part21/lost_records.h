@@ -29,6 +29,8 @@ public:
 
     // Whether quotes are missing in this file. No text of it has a line that begins like a record then.
     bool are_in_texts();
+    // The same of the ends of comments. No comment has another one's beginning behind a record then.
+    bool are_in_comments = false;
 
 private:
     void look_over();

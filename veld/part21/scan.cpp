@@ -34,10 +34,11 @@ const char* long_comment_end(const char* p, const Bounds& bounds) {
         auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
         if (p < comment.begin || p + 2 > closing) closing = std::adjacent_find(p + 2, bounds.file_end, ends);
         comment = {p, closing};
-        if (closing != bounds.file_end && bounds.lost_records) {
-            auto [record, is_needed] = bounds.lost_records->find_in(comment);
-            if (is_needed) comment.end = record;
+        if (LostRecords* lost = bounds.lost_records; lost && closing != bounds.file_end) {
+            const auto [record, is_needed] = lost->find_in(comment);
             const char* other = std::search(record ? record : closing, closing, std::begin(opening), std::end(opening));
+            lost->are_in_comments |= is_needed;
+            if (is_needed || (lost->are_in_comments && other != closing)) comment.end = record;
             if (is_needed || other != closing) doubt = comment;
         }
     }
@@ -78,13 +79,36 @@ static bool is_known(Span word) {
     return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
 }
 
-// The first line that begins like a record; null when there is none.
+bool begins_statement(const char* p, const Bounds& bounds) {
+    if (begins_record(p)) return true;
+    Span word = word_at(p);
+    if (!is_known(word)) return false;
+    p = skip(word.end, bounds);
+    return *p == ';' || *p == '(';
+}
+
+// A record or section that begins later in this line; null when there is none. What stands before it belongs to
+// nothing: numbers of lines, marks of quotes in mails, odd blanks.
+static const char* later_in_line(const char* p, const Bounds& bounds) {
+    do {
+        const Span word = word_at(p);
+        p = word.size() ? word.end : p + std::max<std::size_t>(odd_blank(p), 1);
+        if (p >= bounds.end) return nullptr;
+        if (begins_statement(p, bounds)) return p;
+    } while (std::string_view("\r\n;'()").find(*p) == std::string_view::npos);
+    return nullptr;
+}
+
+// The first record in a text that one could take for that of a line; null when there is none.
 static const char* line_with_record(const char* text, const char* end, const Bounds& bounds) {
     constexpr std::ptrdiff_t shortest = sizeof "'\n#1=A'" - 1;
     if (end - text < shortest || !std::memchr(text, '=', static_cast<std::size_t>(end - text))) return nullptr;
     auto ends_line = [&bounds](char c) { return is_break(c) || c == bounds.line_end; };
-    while ((text = std::find_if(text, end, ends_line)) != end)
-        if (begins_record(text = std::find_if_not(text + 1, end, is_blank))) return text;
+    while ((text = std::find_if(text, end, ends_line)) != end) {
+        text = std::find_if_not(text + 1, end, is_blank);
+        const char* record = begins_record(text) ? text : later_in_line(text, bounds);
+        if (record && *record == '#' && record < end) return record;
+    }
     return nullptr;
 }
 
@@ -198,26 +222,6 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
     if (!begins_values(text)) return false;
     head = {p, number, text};
     return true;
-}
-
-bool begins_statement(const char* p, const Bounds& bounds) {
-    if (begins_record(p)) return true;
-    Span word = word_at(p);
-    if (!is_known(word)) return false;
-    p = skip(word.end, bounds);
-    return *p == ';' || *p == '(';
-}
-
-// A record or section that begins later in this line; null when there is none. What stands before it belongs to
-// nothing: numbers of lines, marks of quotes in mails, odd blanks.
-static const char* later_in_line(const char* p, const Bounds& bounds) {
-    do {
-        const Span word = word_at(p);
-        p = word.size() ? word.end : p + std::max<std::size_t>(odd_blank(p), 1);
-        if (p >= bounds.end) return nullptr;
-        if (begins_statement(p, bounds)) return p;
-    } while (std::string_view("\r\n;'()").find(*p) == std::string_view::npos);
-    return nullptr;
 }
 
 static Span gap_before_statement(const char* p, const Bounds& bounds) {
