@@ -31,6 +31,16 @@ bool LostRecords::are_in_texts() {
     return m_are_in_texts;
 }
 
+bool LostRecords::are_in_comment(Span& comment) {
+    static constexpr char opening[] = {'/', '*'};
+    const auto [record, is_needed] = find_in(comment);
+    if (!record) return false;
+    // Another comment that begins behind the record may be the one that ends here.
+    const bool has_other = std::search(record, comment.end, std::begin(opening), std::end(opening)) != comment.end;
+    if (is_needed || (has_other && m_are_in_comments)) comment.end = record;
+    return is_needed || has_other;
+}
+
 void LostRecords::look_over() {
     if (std::exchange(m_is_looked_over, true)) return;
     m_present = find_needed();
@@ -65,6 +75,8 @@ Targets LostRecords::find_needed() {
         else
             p = gap_after(begin, bounds).end;
         if (scan.next && scan.line) doubtful.push_back({scan.line, p});
+        const Span comment = bounds.comments.doubtful;
+        m_are_in_comments |= comment.size() && *comment.end == '#';
         for (const char* q = begin; (q = next_reference(q, p)) != p;) {
             const bool is_glued = q != begin && head_at(q, bounds, head);
             const std::uint64_t number = number_at(q);

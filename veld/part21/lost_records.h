@@ -29,8 +29,8 @@ public:
 
     // Whether quotes are missing in this file. No text of it has a line that begins like a record then.
     bool are_in_texts();
-    // The same of the ends of comments. No comment has another one's beginning behind a record then.
-    bool are_in_comments = false;
+    // Whether records may be lost in a comment. One without an end of its own gets one before the first of them.
+    bool are_in_comment(Span& comment);
 
 private:
     void look_over();
@@ -38,7 +38,7 @@ private:
 
     const char* m_file;
     Bounds m_bounds;
-    bool m_is_looked_over = false, m_are_in_texts = false;
+    bool m_is_looked_over = false, m_are_in_texts = false, m_are_in_comments = false;
     Targets m_present;                    // the file's records
     std::vector<std::uint64_t> m_needed;  // those that records refer to, and none has
 };

@@ -27,20 +27,14 @@ const char* next_record(const char* p, const char* end) {
 }
 
 const char* long_comment_end(const char* p, const Bounds& bounds) {
-    static constexpr char opening[] = {'/', '*'};
-    auto& [comment, closing, doubt] = bounds.comments;
+    auto& [comment, closing, doubtful] = bounds.comments;
     if (p < comment.begin || p + 2 > comment.end) {
         // A hole ends it too: what follows belongs to something else.
         auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
         if (p < comment.begin || p + 2 > closing) closing = std::adjacent_find(p + 2, bounds.file_end, ends);
         comment = {p, closing};
-        if (LostRecords* lost = bounds.lost_records; lost && closing != bounds.file_end) {
-            const auto [record, is_needed] = lost->find_in(comment);
-            const char* other = std::search(record ? record : closing, closing, std::begin(opening), std::end(opening));
-            lost->are_in_comments |= is_needed;
-            if (is_needed || (lost->are_in_comments && other != closing)) comment.end = record;
-            if (is_needed || other != closing) doubt = comment;
-        }
+        if (closing != bounds.file_end && bounds.lost_records && bounds.lost_records->are_in_comment(comment))
+            doubtful = comment;
     }
     if (comment.end == bounds.file_end || !*comment.end) return nullptr;
     return std::min(comment.end + (comment.end == closing ? 2 : 0), bounds.end - 1);
