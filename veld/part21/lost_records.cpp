@@ -59,7 +59,6 @@ Targets LostRecords::find_needed() {
     };
     std::vector<Record> records;
     std::vector<std::uint64_t> references;
-    std::vector<Span> doubtful;
     Scan scan;
     const Bounds bounds = m_bounds;
     for (const char* p = m_file; p < bounds.end;) {
@@ -74,7 +73,7 @@ Targets LostRecords::find_needed() {
             ++p;
         else
             p = gap_after(begin, bounds).end;
-        if (scan.next && scan.line) doubtful.push_back({scan.line, p});
+        m_are_in_texts |= scan.next && scan.line && find_in({scan.line, p}).is_needed;
         const Span comment = bounds.comments.doubtful;
         m_are_in_comments |= comment.size() && *comment.end == '#';
         for (const char* q = begin; (q = next_reference(q, p)) != p;) {
@@ -95,7 +94,6 @@ Targets LostRecords::find_needed() {
         if (!present.find(number)) m_needed.push_back(number);
     std::sort(m_needed.begin(), m_needed.end());
     m_needed.erase(std::unique(m_needed.begin(), m_needed.end()), m_needed.end());
-    for (Span text : doubtful) m_are_in_texts |= find_in(text).is_needed;
     return present;
 }
 
