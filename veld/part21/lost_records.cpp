@@ -1,7 +1,9 @@
 #include <veld/part21/lost_records.h>
 
+#include <veld/part21/mend.h>
+
 #include <algorithm>
-#include <utility>
+#include <tuple>
 
 namespace p21 {
 
@@ -13,76 +15,93 @@ static std::uint64_t number_at(const char*& p) {
     return number;
 }
 
-LostRecords::Find LostRecords::find_in(Span text) {
-    Find found{nullptr, false};
-    for (const char* p = text.begin; !found.is_needed && (p = next_record(p, text.end)) != text.end;) {
+const char* LostRecords::first_in(Span text) {
+    for (const char* p = text.begin; (p = next_record(p, text.end)) != text.end;) {
         look_over();
         const char* record = p;
-        const std::uint64_t number = number_at(p);
-        if (!number || m_present.find(number)) continue;
-        if (!found.record) found.record = record;
-        found.is_needed = std::binary_search(m_needed.begin(), m_needed.end(), number);
+        if (const std::uint64_t number = number_at(p); number && !m_present.find(number)) return record;
     }
-    return found;
+    return nullptr;
 }
 
-bool LostRecords::are_in_texts() {
+bool LostRecords::is_needed(std::uint64_t number) {
     look_over();
-    return m_are_in_texts;
+    return std::binary_search(m_needed.begin(), m_needed.end(), number);
 }
 
-bool LostRecords::are_in_comment(Span& comment) {
-    static constexpr char opening[] = {'/', '*'};
-    const auto [record, is_needed] = find_in(comment);
-    if (!record) return false;
-    // Another comment that begins behind the record may be the one that ends here.
-    const bool has_other = std::search(record, comment.end, std::begin(opening), std::end(opening)) != comment.end;
-    if (is_needed || (has_other && m_are_in_comments)) comment.end = record;
-    return is_needed || has_other;
+bool LostRecords::hold_needed(Span text) {
+    const char* p = text.begin;
+    while (!m_needed.empty() && (p = next_record(p, text.end)) != text.end)
+        if (is_needed(number_at(p))) return true;
+    return false;
+}
+
+bool LostRecords::are_in_text(Span text) {
+    look_over();
+    if (m_looked_over == now) m_are_in_texts = m_are_in_texts || hold_needed(text);
+    auto ends_line = [](char c) { return is_break(c) || c == ';'; };  // there are files without line breaks
+    return m_are_in_texts && next_record(std::find_if(text.begin, text.end, ends_line), text.end) != text.end;
+}
+
+bool LostRecords::may_be_in_comment(Span& comment) {
+    // Only the end of another comment, which begins behind the record, can be taken for that of this one.
+    auto ends_other = [&comment](const char* record) {
+        static constexpr char opening[] = {'/', '*'};
+        return record && std::search(record, comment.end, std::begin(opening), std::end(opening)) != comment.end;
+    };
+    if (!ends_other(next_record(comment.begin, comment.end))) return false;
+    const char* record = first_in(comment);
+    if (!ends_other(record)) return false;
+    if (m_looked_over == now) m_are_in_comments = m_are_in_comments || hold_needed({record, comment.end});
+    if (m_are_in_comments) comment.end = record;
+    return true;
 }
 
 void LostRecords::look_over() {
-    if (std::exchange(m_is_looked_over, true)) return;
-    m_present = find_needed();
+    if (m_looked_over != not_yet) return;
+    m_looked_over = now;
+    m_present = read_through();
     // Records that come back refer to others in their turn.
-    for (std::size_t known = 0; m_needed.size() != known && m_bounds.patience;) {
-        known = m_needed.size();
-        find_needed();
-    }
+    auto found = [this] { return std::tuple(m_needed.size(), m_are_in_texts, m_are_in_comments); };
+    for (decltype(found()) known{}; found() != known && m_bounds.patience; read_through()) known = found();
+    m_looked_over = done;
 }
 
-// Answers the records that the file has, read with what is known so far.
-Targets LostRecords::find_needed() {
+// Reads the file with what is known so far, as far as it takes to see what its records are called and refer to. Answers
+// which there are.
+Targets LostRecords::read_through() {
     struct Record {
         std::uint64_t number;
         Target target;
     };
     std::vector<Record> records;
     std::vector<std::uint64_t> references;
+    auto note = [&](Span text, const Bounds& bounds) {
+        for (const char* p = text.begin; (p = next_reference(p, text.end)) != text.end;) {
+            const std::uint64_t number = number_at(p);
+            if (*skip(p, bounds) == '=')
+                records.push_back({number, Target(m_file, 0)});
+            else if (number)
+                references.push_back(number);
+        }
+    };
     Scan scan;
     const Bounds bounds = m_bounds;
     for (const char* p = m_file; p < bounds.end;) {
         const char* begin = skip(p, bounds);
         const Span word = word_at(begin);
-        if (is(word, "END-ISO-10303-21")) break;
+        if (is(word, "SIGNATURE") || (is(word, "ISO-10303-21") && !records.empty())) break;
         Head head;
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
-        if (scan.next)
-            p = scan.next;
-        else if (p = skip(word.end, bounds); *p == ';')  // the name of a section, or nothing
+        if (scan.next || (scan.next = definitions_end(word, bounds))) {
+            note({begin, p = scan.next}, bounds);
+        } else if (p = skip(word.end, bounds); *p == ';') {  // behind the name of a section, or nothing
             ++p;
-        else
-            p = gap_after(begin, bounds).end;
-        m_are_in_texts |= scan.next && scan.line && find_in({scan.line, p}).is_needed;
-        const Span comment = bounds.comments.doubtful;
-        m_are_in_comments |= comment.size() && *comment.end == '#';
-        for (const char* q = begin; (q = next_reference(q, p)) != p;) {
-            const bool is_glued = q != begin && head_at(q, bounds, head);
-            const std::uint64_t number = number_at(q);
-            if (*skip(q, bounds) != '=')
-                references.push_back(number);
-            else if (!is_glued)
-                records.push_back({number, Target(m_file, 0)});
+        } else {
+            const Span gap = gap_after(begin, bounds);
+            const std::string text = mend({begin, gap.begin}).text;
+            note({text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
+            p = gap.end;
         }
     }
     m_bounds.patience = bounds.patience;

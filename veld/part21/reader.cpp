@@ -47,8 +47,6 @@ VeldP21Reader::VeldP21Reader(Span text, const char* name, VeldP21Report& report,
     m_bounds.patience = 16 * text.size();  // a file whose records are all damaged needs it once
     while (m_bounds.end > m_next && m_bounds.end[-1] != ';') --m_bounds.end;
     if (m_bounds.end - m_next > 3 && std::memcmp(m_next, "\xEF\xBB\xBF", 3) == 0) m_next += 3;  // the mark of UTF-8
-    const auto size = static_cast<std::size_t>(m_bounds.end - m_next);
-    if (!std::memchr(m_next, '\n', size) && !std::memchr(m_next, '\r', size)) m_bounds.line_end = ';';
     m_lost_records.emplace(m_next, m_bounds);
     m_bounds.lost_records = &*m_lost_records;
 }
@@ -226,13 +224,8 @@ void VeldP21Reader::leave_out_section(Span name) {
 
 // Lasting names of what the file holds, and what it refers to in others, stay beside the header as they are.
 bool VeldP21Reader::keep_section(Span name) {
-    if (!is(name, "ANCHOR") && !is(name, "REFERENCE")) return false;
-    const char* p = skip(name.end);  // at the semicolon
-    for (;; p = definition_end(p, m_bounds.end)) {
-        Head record;
-        if (!p || p + 1 >= m_bounds.end || head_at(p = skip(p + 1), m_bounds, record)) return false;
-        if (is(word_at(p), "ENDSEC")) break;
-    }
+    const char* p = definitions_end(name, m_bounds);
+    if (!p) return false;
     Span end = word_at(p);
     if (std::memchr(name.begin, '\0', static_cast<std::size_t>(end.end - name.begin))) return false;
     m_headers.push_back({name.begin, std::string(name.begin, end.end) + ';'});
@@ -280,7 +273,7 @@ void VeldP21Reader::find_records() {
     const char* rest = m_bounds.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        tell_doubt(std::exchange(m_bounds.comments.doubtful, {}));
+        tell_doubt(m_bounds.comments);
         if (*p == '#') {
             m_next = p;
             find_record();
@@ -367,18 +360,18 @@ void VeldP21Reader::find_record() {
 }
 
 void VeldP21Reader::tell_doubt(const Scan& scan) {
-    if (scan.line && m_lost_records->find_in({scan.line, scan.end}).record)
+    if (scan.line && m_lost_records->first_in({scan.line, scan.end}))
         m_messages.loss(m_number, scan.line,
                         "This line is read as a part of a text. If a quote is missing before it, records are lost.");
 }
 
-void VeldP21Reader::tell_doubt(Span comment) {
-    if (!comment.size()) return;
-    if (*comment.end == '#')
-        m_messages.error(0, comment.begin,
-                         "This comment has no end, for other records refer to what it holds: reading goes on there.");
-    else
-        m_messages.loss(0, comment.begin,
+void VeldP21Reader::tell_doubt(Bounds::Comments& comments) {
+    const char* comment = std::exchange(comments.doubtful, nullptr);
+    if (comment && comments.record)
+        m_messages.error(0, comment, "This comment has no end: reading goes on at %.*s, which is nowhere else.",
+                         printed(name_end(comments.record + 1) - comments.record), comments.record);
+    else if (comment)
+        m_messages.loss(0, comment,
                         "This comment holds a record, and another comment begins behind that. If its own end is "
                         "missing, records are lost.");
 }

@@ -22,22 +22,25 @@ static bool begins_record(const char* p) {
 }
 
 const char* next_record(const char* p, const char* end) {
-    while ((p = std::find(p, end, '#')) != end && !begins_record(p)) ++p;
-    return p;
+    while ((p = static_cast<const char*>(std::memchr(p, '#', static_cast<std::size_t>(end - p)))) && !begins_record(p))
+        ++p;
+    return p ? p : end;
 }
 
 const char* long_comment_end(const char* p, const Bounds& bounds) {
-    auto& [comment, closing, doubtful] = bounds.comments;
-    if (p < comment.begin || p + 2 > comment.end) {
+    auto& [last, next_end, doubtful, record] = bounds.comments;
+    if (p < last.begin || p + 2 > last.end) {
         // A hole ends it too: what follows belongs to something else.
         auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
-        if (p < comment.begin || p + 2 > closing) closing = std::adjacent_find(p + 2, bounds.file_end, ends);
-        comment = {p, closing};
-        if (closing != bounds.file_end && bounds.lost_records && bounds.lost_records->are_in_comment(comment))
-            doubtful = comment;
+        if (p < last.begin || p + 2 > next_end) next_end = std::adjacent_find(p + 2, bounds.file_end, ends);
+        last = {p, next_end};
+        if (next_end != bounds.file_end && bounds.lost_records && bounds.lost_records->may_be_in_comment(last)) {
+            doubtful = p;
+            record = last.end == next_end ? nullptr : last.end;
+        }
     }
-    if (comment.end == bounds.file_end || !*comment.end) return nullptr;
-    return std::min(comment.end + (comment.end == closing ? 2 : 0), bounds.end - 1);
+    if (last.end == bounds.file_end || !*last.end) return nullptr;
+    return std::min(last.end + (last.end == next_end ? 2 : 0), bounds.end - 1);
 }
 
 const char* long_skip(const char* p, const Bounds& bounds) {
@@ -81,28 +84,10 @@ bool begins_statement(const char* p, const Bounds& bounds) {
     return *p == ';' || *p == '(';
 }
 
-// A record or section that begins later in this line; null when there is none. What stands before it belongs to
-// nothing: numbers of lines, marks of quotes in mails, odd blanks.
-static const char* later_in_line(const char* p, const Bounds& bounds) {
-    do {
-        const Span word = word_at(p);
-        p = word.size() ? word.end : p + std::max<std::size_t>(odd_blank(p), 1);
-        if (p >= bounds.end) return nullptr;
-        if (begins_statement(p, bounds)) return p;
-    } while (std::string_view("\r\n;'()").find(*p) == std::string_view::npos);
-    return nullptr;
-}
-
-// The first record in a text that one could take for that of a line; null when there is none.
-static const char* line_with_record(const char* text, const char* end, const Bounds& bounds) {
-    constexpr std::ptrdiff_t shortest = sizeof "'\n#1=A'" - 1;
-    if (end - text < shortest || !std::memchr(text, '=', static_cast<std::size_t>(end - text))) return nullptr;
-    auto ends_line = [&bounds](char c) { return is_break(c) || c == bounds.line_end; };
-    while ((text = std::find_if(text, end, ends_line)) != end) {
-        text = std::find_if_not(text + 1, end, is_blank);
-        const char* record = begins_record(text) ? text : later_in_line(text, bounds);
-        if (record && *record == '#' && record < end) return record;
-    }
+// The first line that begins like a record; null when there is none.
+static const char* line_with_record(const char* text, const char* end) {
+    while ((text = std::find_if(text, end, is_break)) != end)
+        if (begins_record(text = std::find_if_not(text, end, is_blank))) return text;
     return nullptr;
 }
 
@@ -120,8 +105,11 @@ static const char* scan_list(const char* p, const Bounds& bounds, const char*& l
         } else {
             const char* end = *p == '\'' ? text_end(p, bounds) : token_end(p);
             if (!end) break;
-            if (*p == '\'' && !line && (line = line_with_record(p, end, bounds)))
-                if (bounds.lost_records && bounds.lost_records->are_in_texts()) break;
+            constexpr std::ptrdiff_t shortest = sizeof "'#1=A'" - 1;
+            if (*p == '\'' && end - p >= shortest && next_record(p, end) != end) {
+                if (bounds.lost_records && bounds.lost_records->are_in_text({p, end})) break;
+                if (!line) line = line_with_record(p, end);
+            }
             p = skip(end, bounds);
         }
         for (; *p == ')'; p = skip(p + 1, bounds))
@@ -218,25 +206,30 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
     return true;
 }
 
-static Span gap_before_statement(const char* p, const Bounds& bounds) {
-    if (const char* next = later_in_line(p, bounds)) return {next, next};
-    for (++p; p + 1 < bounds.end; ++p) {
-        if (!is_break(*p) && *p != ';' && *p != ')') continue;
-        const char* next = skip(p + 1, bounds);
-        if (begins_statement(next, bounds)) return {p + 1, next};
-        if (*next != ';' && *next != ')')
-            if (const char* later = later_in_line(next, bounds)) return {p + 1, later};
-        p = next - 1;
-    }
-    return {bounds.end, bounds.end};
-}
-
 Span gap_after(const char* p, const Bounds& bounds) {
-    const Span gap = gap_before_statement(p, bounds);
-    if (!bounds.lost_records) return gap;
-    // A hole can end right before a record, and in its line.
-    auto [record, is_needed] = bounds.lost_records->find_in({p + 1, gap.begin});
-    return is_needed ? Span{record, record} : gap;
+    const char* end = nullptr;  // of the last line, record or list
+    const char* first = p;      // what stands behind that
+    // Odd blanks, numbers of lines and marks of quotes in mails can stand before a record in its line, but no values.
+    bool in_values = false;
+    for (;;) {
+        const char* token = p;
+        const Span word = word_at(token);
+        const char* after = in_values ? nullptr : comment_end(token, bounds);
+        p = after ? after : word.size() ? word.end : token + std::max<std::size_t>(odd_blank(token), 1);
+        const bool opens_value = *token == '(' || *token == '\'' || (end && is_letter(*token));
+        if (is_break(*token) || *token == ';' || *token == ')') {
+            end = p;
+            p = first = skip(p, bounds);
+            in_values = false;
+        }
+        if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
+        in_values |= opens_value && token != first;
+        if (!in_values && begins_statement(p, bounds)) return {end ? end : p, p};
+        in_values |= opens_value;
+        // A hole can end right before a record.
+        if (Head head; bounds.lost_records && head_at(p, bounds, head) && bounds.lost_records->is_needed(head.number))
+            return {p, p};
+    }
 }
 
 // The last character of the text, comment or address that begins at p, else p; the end when nothing closes it.
@@ -265,11 +258,24 @@ std::string without_layout(Span text) {
     return result;
 }
 
-const char* definition_end(const char* p, const char* end) {
+// The semicolon after a name or number and what it stands for, such as "<face>=#12;" and "#12=<other.stp#3>;"; null
+// when the definition at p is broken.
+static const char* definition_end(const char* p, const char* end) {
     if (*p != '<' && *p != '#' && *p != '@') return nullptr;
     for (; p != end && *p; ++p)
         if (*p == ';' || (p = token_last(p, end)) == end) break;
     return p != end && *p == ';' ? p : nullptr;
+}
+
+const char* definitions_end(Span section, const Bounds& bounds) {
+    if (!is(section, "ANCHOR") && !is(section, "REFERENCE")) return nullptr;
+    const char* p = skip(section.end, bounds);
+    for (Head record; p && p + 1 < bounds.end; p = definition_end(p, bounds.end)) {
+        p = skip(p + 1, bounds);
+        if (is(word_at(p), "ENDSEC")) return p;
+        if (head_at(p, bounds, record)) break;
+    }
+    return nullptr;
 }
 
 }  // namespace p21

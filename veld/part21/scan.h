@@ -70,12 +70,12 @@ struct Bounds {
     const char* file_end;  // comments can go on to there
     // Files can begin a comment again and again, so what ends the one looked at last is remembered.
     struct Comments {
-        Span last;            // up to "*/", or to a record in it that can't be a part of it
-        const char* closing;  // the next "*/"
-        Span doubtful;        // its own end may be missing
+        Span last;
+        const char* next_end;            // the next "*/"
+        const char* doubtful = nullptr;  // the begin of one whose own end may be missing
+        const char* record = nullptr;    // that ends it instead, if one does
     };
-    mutable Comments comments{{end, end}, end, {}};
-    char line_end = '\n';                 // in a file without line breaks a semicolon
+    mutable Comments comments{{end, end}, end};
     LostRecords* lost_records = nullptr;  // in texts and comments; none where the text is no file
     // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
     // one before, and goes on to the end.
@@ -220,8 +220,8 @@ const char* next_reference(const char* p, const char* end);
 // A well-formed text in one line and without comments.
 std::string without_layout(Span text);
 
-// The semicolon after a name or number and what it stands for, such as "<face>=#12;" and "#12=<other.stp#3>;"; null
-// when the definition at p is broken.
-const char* definition_end(const char* p, const char* end);
+// Lasting names of what the file holds, and references into others, are definitions such as "<face>=#12;" and
+// "#12=<other.stp#3>;". This is the ENDSEC behind them; null when the section is another one or broken.
+const char* definitions_end(Span section, const Bounds& bounds);
 
 }  // namespace p21
