@@ -24,15 +24,15 @@ const char* LostRecords::first_in(Span text) {
     return nullptr;
 }
 
-bool LostRecords::is_needed(std::uint64_t number) {
+bool LostRecords::is_needed(const char* record) {
     look_over();
-    return std::binary_search(m_needed.begin(), m_needed.end(), number);
+    return std::binary_search(m_needed.begin(), m_needed.end(), number_at(record));
 }
 
 bool LostRecords::hold_needed(Span text) {
     const char* p = text.begin;
     while (!m_needed.empty() && (p = next_record(p, text.end)) != text.end)
-        if (is_needed(number_at(p))) return true;
+        if (is_needed(p++)) return true;
     return false;
 }
 
@@ -43,18 +43,18 @@ bool LostRecords::are_in_text(Span text) {
     return m_are_in_texts && next_record(std::find_if(text.begin, text.end, ends_line), text.end) != text.end;
 }
 
-bool LostRecords::may_be_in_comment(Span& comment) {
+const char* LostRecords::end_of_comment(Span comment) {
     // Only the end of another comment, which begins behind the record, can be taken for that of this one.
-    auto ends_other = [&comment](const char* record) {
+    auto hides = [end = comment.end](const char* record) {
         static constexpr char opening[] = {'/', '*'};
-        return record && std::search(record, comment.end, std::begin(opening), std::end(opening)) != comment.end;
+        return record && std::search(record, end, std::begin(opening), std::end(opening)) != end;
     };
-    if (!ends_other(next_record(comment.begin, comment.end))) return false;
+    if (!hides(next_record(comment.begin, comment.end))) return comment.end;
     const char* record = first_in(comment);
-    if (!ends_other(record)) return false;
+    if (!hides(record)) return comment.end;
     if (m_looked_over == now) m_are_in_comments = m_are_in_comments || hold_needed({record, comment.end});
-    if (m_are_in_comments) comment.end = record;
-    return true;
+    doubt = {comment.begin, m_are_in_comments ? record : nullptr};
+    return m_are_in_comments ? record : comment.end;
 }
 
 void LostRecords::look_over() {
@@ -64,6 +64,7 @@ void LostRecords::look_over() {
     // Records that come back refer to others in their turn.
     auto found = [this] { return std::tuple(m_needed.size(), m_are_in_texts, m_are_in_comments); };
     for (decltype(found()) known{}; found() != known && m_bounds.patience; read_through()) known = found();
+    doubt = {};
     m_looked_over = done;
 }
 

@@ -22,13 +22,20 @@ public:
 
     // The first record in a text or comment that is nowhere else in the file; null when there is none.
     const char* first_in(Span text);
-    // Whether others refer to a record of this number, and the file lacks it.
-    bool is_needed(std::uint64_t number);
+    // Whether others refer to this one, and the file lacks it.
+    bool is_needed(const char* record);
 
     // Whether the text goes on too far. Where quotes are missing, all do that have a record in a later line.
     bool are_in_text(Span text);
-    // Whether the comment may do so. If ends of comments are missing, it then ends before the record.
-    bool may_be_in_comment(Span& comment);
+    // Where ends of comments are missing, one ends before its first record if another comment begins behind that.
+    const char* end_of_comment(Span comment);
+
+    // What was met last that may hide records, or did.
+    struct Doubt {
+        const char* comment = nullptr;
+        const char* record = nullptr;  // before which the comment ends
+    };
+    Doubt doubt;
 
 private:
     void look_over();

@@ -159,7 +159,7 @@ void VeldP21Reader::find_header_record(Span keyword) {
     scan_record(keyword.begin, m_bounds, m_scan);
     const char* next = m_scan.end ? skip(m_scan.end) : nullptr;
     bool ended = next && *next == ';';
-    if (ended || (next && (begins_statement(next, m_bounds) || (is_letter(*next) && *skip(name_end(next)) == '(')))) {
+    if (ended || (next && (begins_statement(next) || (is_letter(*next) && *skip(name_end(next)) == '(')))) {
         if (!ended) m_messages.error(0, keyword.begin, "This record does not end with a semicolon.");
         tell_doubt(m_scan);
         m_next = next + ended;
@@ -273,7 +273,7 @@ void VeldP21Reader::find_records() {
     const char* rest = m_bounds.end;
     while (m_next < m_bounds.end) {
         const char* p = skip(m_next);
-        tell_doubt(m_bounds.comments);
+        tell_doubt(std::exchange(m_lost_records->doubt, {}));
         if (*p == '#') {
             m_next = p;
             find_record();
@@ -332,7 +332,7 @@ bool VeldP21Reader::goes_on() {
     if (m_next >= m_bounds.end) return false;
     const char* p = skip(m_next);
     bool is_signature = is(word_at(p), "SIGNATURE");
-    if (!is_signature && !begins_statement(p, m_bounds)) p = gap_after(p, m_bounds).end;
+    if (!is_signature && !begins_statement(p)) p = gap_after(p, m_bounds).end;
     if (p == m_bounds.end) return false;
     if (is_signature || is(word_at(p), "ISO-10303-21")) {
         m_messages.loss(0, p, "What follows the end of the file was left out: %s.",
@@ -365,13 +365,12 @@ void VeldP21Reader::tell_doubt(const Scan& scan) {
                         "This line is read as a part of a text. If a quote is missing before it, records are lost.");
 }
 
-void VeldP21Reader::tell_doubt(Bounds::Comments& comments) {
-    const char* comment = std::exchange(comments.doubtful, nullptr);
-    if (comment && comments.record)
-        m_messages.error(0, comment, "This comment has no end: reading goes on at %.*s, which is nowhere else.",
-                         printed(name_end(comments.record + 1) - comments.record), comments.record);
-    else if (comment)
-        m_messages.loss(0, comment,
+void VeldP21Reader::tell_doubt(const LostRecords::Doubt& doubt) {
+    if (doubt.record)
+        m_messages.error(0, doubt.comment, "This comment has no end: reading goes on at %.*s, which is nowhere else.",
+                         printed(name_end(doubt.record + 1) - doubt.record), doubt.record);
+    else if (doubt.comment)
+        m_messages.loss(0, doubt.comment,
                         "This comment holds a record, and another comment begins behind that. If its own end is "
                         "missing, records are lost.");
 }

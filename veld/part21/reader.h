@@ -80,7 +80,7 @@ private:
     void find_record();
     void find_broken_record();
     void tell_doubt(const p21::Scan& scan);
-    void tell_doubt(p21::Bounds::Comments& comments);
+    void tell_doubt(const p21::LostRecords::Doubt& doubt);
     void tell(const p21::Mended& mended, const char* place);
     bool has_usual_length(const char* text);
     void enter(const p21::Head& head, const char* place);

@@ -27,20 +27,32 @@ const char* next_record(const char* p, const char* end) {
     return p ? p : end;
 }
 
+// The next "*/" behind p.
+static const char* next_comment_end(const char* p, const Bounds& bounds) {
+    // A hole is one too: what follows belongs to something else.
+    auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
+    const char *end = bounds.file_end, *next = end;  // what is known to come next behind that
+    for (const Bounds::Comment& known : bounds.comments) {
+        if (p + 2 > known.next_end || known.begin >= end) continue;
+        if (known.begin <= p) return known.next_end;
+        end = known.begin + 1;
+        next = known.next_end;
+    }
+    const char* found = std::adjacent_find(p + 2, end, ends);
+    return found == end ? next : found;
+}
+
 const char* long_comment_end(const char* p, const Bounds& bounds) {
-    auto& [last, next_end, doubtful, record] = bounds.comments;
-    if (p < last.begin || p + 2 > last.end) {
-        // A hole ends it too: what follows belongs to something else.
-        auto ends = [](char a, char b) { return a ? a == '*' && b == '/' : !is_break(b); };
-        if (p < last.begin || p + 2 > next_end) next_end = std::adjacent_find(p + 2, bounds.file_end, ends);
-        last = {p, next_end};
-        if (next_end != bounds.file_end && bounds.lost_records && bounds.lost_records->may_be_in_comment(last)) {
-            doubtful = p;
-            record = last.end == next_end ? nullptr : last.end;
-        }
+    auto& [last, other] = bounds.comments;
+    auto is_known = [p](const Bounds::Comment& comment) { return comment.begin <= p && p + 2 <= comment.end; };
+    if (!is_known(last)) std::swap(last, other);
+    if (!is_known(last)) {
+        const char* next = next_comment_end(p, bounds);
+        last = {p, next, next};
+        if (next != bounds.file_end && bounds.lost_records) last.end = bounds.lost_records->end_of_comment({p, next});
     }
     if (last.end == bounds.file_end || !*last.end) return nullptr;
-    return std::min(last.end + (last.end == next_end ? 2 : 0), bounds.end - 1);
+    return std::min(last.end + (last.end == last.next_end ? 2 : 0), bounds.end - 1);
 }
 
 const char* long_skip(const char* p, const Bounds& bounds) {
@@ -76,12 +88,13 @@ static bool is_known(Span word) {
     return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
 }
 
-bool begins_statement(const char* p, const Bounds& bounds) {
+bool begins_statement(const char* p) {
     if (begins_record(p)) return true;
-    Span word = word_at(p);
+    const Span word = word_at(p);
     if (!is_known(word)) return false;
-    p = skip(word.end, bounds);
-    return *p == ';' || *p == '(';
+    for (p = word.end; is_blank(*p); ++p) {
+    }
+    return *p == ';' || *p == '(' || *p == '/';
 }
 
 // The first line that begins like a record; null when there is none.
@@ -224,11 +237,10 @@ Span gap_after(const char* p, const Bounds& bounds) {
         }
         if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
         in_values |= opens_value && token != first;
-        if (!in_values && begins_statement(p, bounds)) return {end ? end : p, p};
+        if (!in_values && begins_statement(p)) return {end ? end : p, p};
         in_values |= opens_value;
         // A hole can end right before a record.
-        if (Head head; bounds.lost_records && head_at(p, bounds, head) && bounds.lost_records->is_needed(head.number))
-            return {p, p};
+        if (bounds.lost_records && begins_record(p) && bounds.lost_records->is_needed(p)) return {p, p};
     }
 }
 

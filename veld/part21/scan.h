@@ -68,14 +68,13 @@ class LostRecords;
 struct Bounds {
     const char* end;       // just after the last semicolon, or whatever else stops every token
     const char* file_end;  // comments can go on to there
-    // Files can begin a comment again and again, so what ends the one looked at last is remembered.
-    struct Comments {
-        Span last;
-        const char* next_end;            // the next "*/"
-        const char* doubtful = nullptr;  // the begin of one whose own end may be missing
-        const char* record = nullptr;    // that ends it instead, if one does
+    // Files can begin a comment again and again, and what reads them goes back and forth. So the ends of the last two
+    // are remembered.
+    struct Comment {
+        const char *begin, *end;  // up to "*/", or to a record that is no part of it
+        const char* next_end;     // the next "*/"
     };
-    mutable Comments comments{{end, end}, end};
+    mutable Comment comments[2] = {{end, end, end}, {end, end, end}};
     LostRecords* lost_records = nullptr;  // in texts and comments; none where the text is no file
     // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
     // one before, and goes on to the end.
@@ -198,8 +197,8 @@ struct Head {
 };
 bool head_at(const char* p, const Bounds& bounds, Head& head);
 
-// Whether a record begins at p, or a section, or one ends.
-bool begins_statement(const char* p, const Bounds& bounds);
+// Whether a record begins at p, or a section, or one ends, as far as one sees without looking for the ends of comments.
+bool begins_statement(const char* p);
 
 // The blanks and comments between what stands at p and the next record or section; both at the end when there is none.
 Span gap_after(const char* p, const Bounds& bounds);
