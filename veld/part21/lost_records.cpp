@@ -39,7 +39,7 @@ bool LostRecords::hold_needed(Span text) {
 bool LostRecords::are_in_text(Span text) {
     look_over();
     if (m_looked_over == now) m_are_in_texts = m_are_in_texts || hold_needed(text);
-    auto ends_line = [](char c) { return is_break(c) || c == ';'; };  // there are files without line breaks
+    auto ends_line = [this](char c) { return is_break(c) || (m_share_lines && c == ';'); };
     return m_are_in_texts && next_record(std::find_if(text.begin, text.end, ends_line), text.end) != text.end;
 }
 
@@ -88,14 +88,18 @@ Targets LostRecords::read_through() {
     };
     Scan scan;
     const Bounds bounds = m_bounds;
+    const char* end = nullptr;  // of the last sound record
     for (const char* p = m_file; p < bounds.end;) {
         const char* begin = skip(p, bounds);
+        m_share_lines = m_share_lines || (end && *begin == '#' && std::none_of(end, begin, is_break));
         const Span word = word_at(begin);
         if (is(word, "SIGNATURE") || (is(word, "ISO-10303-21") && !records.empty())) break;
         Head head;
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
-        if (scan.next || (scan.next = definitions_end(word, bounds))) {
-            note({begin, p = scan.next}, bounds);
+        if (const char* next = scan.next ? scan.next : definitions_end(word, bounds)) {
+            note({begin, next}, bounds);
+            p = next;
+            if (scan.next) end = scan.next;
         } else if (p = skip(word.end, bounds); *p == ';') {  // behind the name of a section, or nothing
             ++p;
         } else {

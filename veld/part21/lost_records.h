@@ -46,6 +46,7 @@ private:
     Bounds m_bounds;
     enum { not_yet, now, done } m_looked_over = not_yet;
     bool m_are_in_texts = false, m_are_in_comments = false;
+    bool m_share_lines = false;           // there are several records in one
     Targets m_present;                    // the records of the file as it stands
     std::vector<std::uint64_t> m_needed;  // those that records refer to, and none has
 };
