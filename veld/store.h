@@ -1,10 +1,14 @@
 // The memory of a design section. Internal.
 #pragma once
 
+#include <veld/change_log.h>
 #include <veld/design.h>
+#include <veld/element_index.h>
+#include <veld/gaps.h>
 #include <veld/notes.h>
 
 #include <functional>
+#include <optional>
 #include <unordered_map>
 
 // Memory comes in chunks aligned to their size, so that the chunk of an object follows from its address. A chunk
@@ -26,12 +30,12 @@ struct VeldChunk {
     }
 };
 
-// Where elements of an aggregate were taken out or put in.
-struct VeldChange {
-    const VeldAggregate* aggregate;
-    unsigned place;
-    unsigned taken_out;   // from there on; none when one was put in
-    std::uint64_t value;  // that somebody took out
+// What a large aggregate has beside its elements.
+struct VeldLargeAggregate {
+    VeldElementIndex index;
+    std::optional<VeldGaps> gaps;
+    unsigned looks = 0;           // at single elements since the last was taken out
+    unsigned no_null_before = 0;  // this place, when null was looked for
 };
 
 class VeldDesignSection::Store {
@@ -88,7 +92,9 @@ public:
     VeldChunk* first_chunk() const { return m_first; }
     VeldChunk* last_chunk() const { return m_chunk; }
     VeldNotes& notes() { return m_notes; }
-    std::vector<VeldChange>& changes() { return m_changes; }
+    VeldChangeLog& changes() { return m_changes; }
+    const std::shared_ptr<VeldSelectLog>& selects() { return m_selects; }
+    std::unordered_map<const VeldAggregate*, VeldLargeAggregate>& large_aggregates() { return m_large_aggregates; }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -114,7 +120,9 @@ private:
     Spare m_spare;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
-    std::vector<VeldChange> m_changes;
+    VeldChangeLog m_changes;
+    std::shared_ptr<VeldSelectLog> m_selects = std::make_shared<VeldSelectLog>();
+    std::unordered_map<const VeldAggregate*, VeldLargeAggregate> m_large_aggregates;
     std::unordered_map<const char*, const char*> m_forms;
 };
 

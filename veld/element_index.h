@@ -1,0 +1,75 @@
+// Finds elements of large aggregates. Internal.
+#pragma once
+
+#include <veld/select_log.h>
+
+#include <memory>
+#include <unordered_map>
+
+class VeldObject;
+class VeldType;
+class VeldUnion;
+
+struct VeldElements {
+    void** places;
+    unsigned end;
+    VeldType* selects;  // their type in a set of selects, where those with the same object are the same; else null
+};
+
+// Knows the places of elements by their addresses and, in sets of selects, by those of the objects in them. That can be
+// out of date, so it always looks at the element too. It learns by itself of elements behind those that it has, and of
+// selects that got other objects; all else the aggregate has to tell.
+class VeldElementIndex {
+public:
+    // The first place with such an element, or veld_not_found.
+    unsigned find(const VeldElements& elements, void* value) noexcept;
+    // The same without an index.
+    static unsigned look_through(const VeldElements& elements, void* value);
+
+    // Another element stands in the place.
+    void replaced(const VeldElements& elements, unsigned place) noexcept;
+    // Elements changed their places.
+    void moved() noexcept;
+
+private:
+    // Places by address, in open addressing. As any number of them can have the same one, those that would come to lie
+    // far behind the others stand beside the table.
+    class Table {
+    public:
+        void clear(std::size_t size);
+        bool has_room(std::uint64_t count) const { return m_entered + count <= m_slots.size() / 4 * 3; }
+        void enter(const void* address, unsigned place);
+        template <class Is> unsigned find(const void* address, Is is_there);  // forgets some that aren't
+        std::vector<unsigned> all(const void* address) const;                 // and others
+
+    private:
+        static constexpr std::size_t far = 32;
+        struct Places {
+            std::vector<unsigned> all;
+            std::size_t first = 0;  // those before it are out of date
+        };
+        std::vector<unsigned> m_slots;  // places + 1, or 0
+        std::unordered_map<const void*, Places> m_others;
+        std::size_t m_entered = 0;
+    };
+    struct Source {
+        std::shared_ptr<VeldSelectLog> log;
+        std::uint64_t read;  // up to here
+    };
+    static VeldObject* held_by(VeldUnion* select, VeldType*& type);
+    static VeldObject* object_in(void* element, VeldType* selects);
+    bool is_current(const VeldElements& elements) const;
+    bool has_room(const VeldElements& elements, std::uint64_t count) const;
+    bool catch_up(const VeldElements& elements);
+    void build(const VeldElements& elements);
+    void give_up(const VeldElements& elements) noexcept;
+    void enter(const VeldElements& elements, unsigned place);
+    void enter_held(const VeldElements& elements, unsigned place, const VeldUnion* changed);
+    void watch(VeldUnion* select, std::size_t count);  // of elements
+
+    Table m_addresses;  // of elements and of selects in them
+    Table m_objects;
+    std::vector<Source> m_sources;
+    unsigned m_entered = 0;   // elements so far; none when the index is to be built anew
+    unsigned m_patience = 0;  // searches that are worth doing without it then
+};
