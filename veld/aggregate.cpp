@@ -74,9 +74,12 @@ VeldChangeLog* VeldAggregate::changes() noexcept {
     return own ? &own->changes : nullptr;
 }
 
-VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
-    VeldSet* set = is_set ? static_cast<VeldSet*>(this) : nullptr;
-    if (set && set->m_large) return set->m_large;
+inline VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
+    VeldLargeAggregate* known = is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
+    return known ? known : make_large(is_set);
+}
+
+VeldLargeAggregate* VeldAggregate::make_large(bool is_set) noexcept {
     VeldLargeAggregate* large = nullptr;
     if (VeldDesignSection* section = design_section()) {
         try {
@@ -86,7 +89,7 @@ VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
     } else if (Own* own = this->own()) {
         large = &own->large;
     }
-    if (set) set->m_large = large;
+    if (is_set) static_cast<VeldSet*>(this)->m_large = large;
     return large;
 }
 
@@ -145,14 +148,15 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 }
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
-    if (!++m_changes) {
-        if (std::uint64_t number = m_number; number < large_number) {
-            m_number = large_number;
-            if (number) p21_id(number);
-        }
-        ++m_number;
-    }
+    ++m_changes;
     if (!(m_flags & flag_walked)) return;
+    if (!m_changes) try {
+            VeldNotes::Note note{VeldNotes::Kind::number, nullptr, m_number};
+            if (note.number && note.number < large_number)
+                VeldNotes::of(this).put(this, VeldNotes::number_slot(), note);
+            m_number = std::max<std::uint64_t>(m_number, large_number) + 1;
+        } catch (const std::bad_alloc&) {  // it keeps its number, and iterators may miss as many changes
+        }
     if (VeldChangeLog* changes = this->changes()) changes->note({this, place, taken_out, value}, m_capacity);
 }
 

@@ -6,31 +6,20 @@
 
 #include <algorithm>
 
-static std::size_t hash(const void* address) {
-    return (reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32;
-}
-
 void VeldElementIndex::Table::clear(std::size_t size) {
     m_slots.assign(size, 0);
     m_others.clear();
-    m_entered = 0;
+    m_mask = size - 1;
+    m_room = size / 4 * 3;
 }
 
-void VeldElementIndex::Table::enter(const void* address, unsigned place) {
-    ++m_entered;
-    std::size_t mask = m_slots.size() - 1;
-    for (std::size_t i = hash(address), end = i + far; i != end; ++i)
-        if (unsigned& slot = m_slots[i & mask]; !slot) {
-            slot = place + 1;
-            return;
-        }
+void VeldElementIndex::Table::enter_beside(const void* address, unsigned place) {
     m_others[address].all.push_back(place);
 }
 
 template <class Is> unsigned VeldElementIndex::Table::find(const void* address, Is is_there) {
-    std::size_t mask = m_slots.size() - 1;
     for (std::size_t i = hash(address), end = i + far; i != end; ++i) {
-        unsigned slot = m_slots[i & mask];
+        unsigned slot = m_slots[i & m_mask];
         if (!slot) return veld_not_found;
         if (is_there(slot - 1)) return slot - 1;
     }
@@ -43,9 +32,8 @@ template <class Is> unsigned VeldElementIndex::Table::find(const void* address, 
 
 std::vector<unsigned> VeldElementIndex::Table::all(const void* address) const {
     std::vector<unsigned> places;
-    std::size_t mask = m_slots.size() - 1;
     for (std::size_t i = hash(address), end = i + far; i != end; ++i)
-        if (unsigned slot = m_slots[i & mask]; !slot)
+        if (unsigned slot = m_slots[i & m_mask]; !slot)
             return places;
         else if (!std::count(places.begin(), places.end(), slot - 1))
             places.push_back(slot - 1);
@@ -54,30 +42,70 @@ std::vector<unsigned> VeldElementIndex::Table::all(const void* address) const {
     return places;
 }
 
-static bool is_select(VeldType* type) { return type && type->kind() == VeldKind::select; }
-
-// What a select of that type holds, which then is the type of that; null when it is no object.
-VeldObject* VeldElementIndex::held_by(VeldUnion* select, VeldType*& type) {
-    if (!veld_is_object(select) || select->m_member >= type->variables().size()) return nullptr;
-    type = type->variables()[select->m_member].type->operator->();
-    void* held = type->kind() < VeldKind::object ? nullptr : veld_reference(select, select->m_value.pointer);
-    return held ? type->address()(held) : nullptr;
+// The object in a select of that type, with however many selects around it, all of which `meet` is shown; null when
+// there is none.
+template <class Meet> inline VeldObject* VeldElementIndex::object_in(void* outermost, VeldType* type, Meet meet) {
+    auto* select = static_cast<VeldUnion*>(outermost);
+    while (veld_is_object(select)) {
+        const auto& members = type->variables();
+        type = select->m_member < members.size() ? members[select->m_member].type->operator->() : nullptr;
+        bool is_value = !type || type->kind() < VeldKind::object;
+        void* held = is_value ? nullptr : veld_reference(select, select->m_value.pointer);
+        meet(select);
+        if (!held) break;
+        if (type->kind() != VeldKind::select) return type->address()(held);
+        select = static_cast<VeldUnion*>(held);
+    }
+    return nullptr;
 }
 
-// With however many selects around it; null when there is none.
-VeldObject* VeldElementIndex::object_in(void* element, VeldType* selects) {
-    auto* object = static_cast<VeldObject*>(element);
-    while (object && is_select(selects)) object = held_by(static_cast<VeldUnion*>(object), selects);
-    return object;
+inline VeldObject* VeldElementIndex::object_in(void* select, VeldType* type) {
+    return object_in(select, type, [](VeldUnion*) {});
 }
 
 unsigned VeldElementIndex::look_through(const VeldElements& elements, void* value) {
-    void **begin = elements.places, **end = begin + elements.end;
-    VeldObject* object = elements.selects ? object_in(value, elements.selects) : nullptr;
-    void** found = object
-                       ? std::find_if(begin, end, [&](void* it) { return object_in(it, elements.selects) == object; })
-                       : std::find(begin, end, value);
+    void **begin = elements.places, **end = begin + elements.end, **found;
+    VeldType* selects = elements.selects;
+    if (VeldObject* object = selects ? object_in(value, selects) : nullptr)
+        found = std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; });
+    else
+        found = std::find(begin, end, value);
     return found == end ? veld_not_found : static_cast<unsigned>(found - begin);
+}
+
+bool VeldElementIndex::has_room(const VeldElements& elements, std::uint64_t count) const {
+    return m_addresses.has_room(count) && (!elements.selects || m_objects.has_room(count));
+}
+
+// Its log will tell when it gets another object.
+inline void VeldElementIndex::watch(VeldUnion* select, std::size_t count) {
+    select->m_flags |= VeldUnion::flag_indexed;
+    const std::shared_ptr<VeldSelectLog>& log = VeldDesignSection::Store::of(select).selects();
+    for (const Source& source : m_sources)
+        if (source.log == log) return;
+    log->keep(count);
+    m_sources.push_back({log, log->end()});
+}
+
+// What stands in the select that is the element, or only what stands in one of those in it.
+void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const void* below) {
+    bool is_below = false;
+    VeldObject* object = object_in(elements.places[place], elements.selects, [&](VeldUnion* select) {
+        if (is_below) {
+            m_addresses.enter(select, place);
+            m_is_nested = true;
+        }
+        is_below |= select == below;
+        watch(select, elements.end);
+    });
+    if (object && is_below) m_objects.enter(object, place);
+}
+
+void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
+    void* element = elements.places[place];
+    if (!element || element == VeldGaps::mark()) return;  // nobody looks for these
+    m_addresses.enter(element, place);
+    if (elements.selects) enter_held(elements, place, element);
 }
 
 unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexcept {
@@ -85,12 +113,15 @@ unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexc
         --m_patience;
         return look_through(elements, value);
     }
-    if (!is_current(elements)) try {
-            if (!m_entered || !catch_up(elements)) build(elements);
-        } catch (const std::bad_alloc&) {
-            give_up(elements);
-            return look_through(elements, value);
-        }
+    try {
+        if (!m_entered || !has_room(elements, elements.end - m_entered)) build(elements);
+        for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
+        if (!m_sources.empty() && !read_sources(elements)) return look_through(elements, value);
+    } catch (const std::bad_alloc&) {
+        m_entered = 0;
+        m_patience = elements.end;
+        return look_through(elements, value);
+    }
     void** places = elements.places;
     VeldType* selects = elements.selects;
     if (VeldObject* object = selects ? object_in(value, selects) : nullptr)
@@ -107,28 +138,13 @@ void VeldElementIndex::replaced(const VeldElements& elements, unsigned place) no
     try {
         enter(elements, place);
     } catch (const std::bad_alloc&) {
-        give_up(elements);
+        m_entered = 0;
     }
 }
 
 void VeldElementIndex::moved() noexcept {
     if (m_entered) m_patience = 32;
     m_entered = 0;
-}
-
-void VeldElementIndex::give_up(const VeldElements& elements) noexcept {
-    m_entered = 0;
-    m_patience = elements.end;
-}
-
-bool VeldElementIndex::is_current(const VeldElements& elements) const {
-    return m_entered == elements.end && std::all_of(m_sources.begin(), m_sources.end(), [](const Source& source) {
-               return source.read == source.log->end();
-           });
-}
-
-bool VeldElementIndex::has_room(const VeldElements& elements, std::uint64_t count) const {
-    return m_addresses.has_room(count) && (!elements.selects || m_objects.has_room(count));
 }
 
 void VeldElementIndex::build(const VeldElements& elements) {
@@ -143,49 +159,21 @@ void VeldElementIndex::build(const VeldElements& elements) {
     } while (!has_room(elements, size / 4));  // with selects in selects
 }
 
-// False when it is less work to build it anew, or can't be done otherwise.
-bool VeldElementIndex::catch_up(const VeldElements& elements) {
-    std::uint64_t missed = elements.end - m_entered;
+// False when it has missed so many that it has to be built anew, some time.
+bool VeldElementIndex::read_sources(const VeldElements& elements) {
+    std::uint64_t missed = 0;
     for (const Source& source : m_sources) missed += source.log->end() - source.read;
-    if (missed > elements.end || !has_room(elements, missed)) return false;
-    for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
-    for (std::size_t i = 0; i < m_sources.size(); ++i)
+    if (missed <= elements.end && !has_room(elements, missed)) build(elements);
+    for (std::size_t i = 0; missed && i < m_sources.size(); ++i)
         for (std::uint64_t end = m_sources[i].log->end(); m_sources[i].read != end;) {
-            VeldUnion* select = m_sources[i].log->at(m_sources[i].read++);
-            if (!select) return false;
-            for (unsigned place : m_addresses.all(select)) enter_held(elements, place, select);
+            VeldUnion* select = missed <= elements.end ? m_sources[i].log->at(m_sources[i].read++) : nullptr;
+            if (!select) {
+                m_entered = 0;
+                m_patience = 8;
+                return false;
+            }
+            for (unsigned place : m_addresses.all(select))
+                if (elements.places[place] == select || m_is_nested) enter_held(elements, place, select);
         }
     return true;
-}
-
-void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
-    void* element = elements.places[place];
-    if (!element || element == VeldGaps::mark()) return;  // nobody looks for these
-    m_addresses.enter(element, place);
-    if (elements.selects) enter_held(elements, place, static_cast<VeldUnion*>(element));
-}
-
-// What a select holds that is or stands in the element.
-void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const VeldUnion* changed) {
-    auto* select = static_cast<VeldUnion*>(elements.places[place]);
-    for (VeldType* type = elements.selects; veld_is_object(select);) {
-        VeldObject* held = held_by(select, type);
-        watch(select, elements.end);
-        if (select == changed) changed = nullptr;
-        if (!held) return;
-        bool is_last = !is_select(type);
-        if (!changed) (is_last ? m_objects : m_addresses).enter(held, place);
-        if (is_last) return;
-        select = static_cast<VeldUnion*>(held);
-    }
-}
-
-// Its log will tell when it gets another object.
-void VeldElementIndex::watch(VeldUnion* select, std::size_t count) {
-    select->m_flags |= VeldUnion::flag_indexed;
-    const std::shared_ptr<VeldSelectLog>& log = VeldDesignSection::Store::of(select).selects();
-    for (const Source& source : m_sources)
-        if (source.log == log) return;
-    log->keep(count);
-    m_sources.push_back({log, log->end()});
 }

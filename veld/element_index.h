@@ -37,39 +37,50 @@ private:
     class Table {
     public:
         void clear(std::size_t size);
-        bool has_room(std::uint64_t count) const { return m_entered + count <= m_slots.size() / 4 * 3; }
-        void enter(const void* address, unsigned place);
+        bool has_room(std::uint64_t count) const { return count <= m_room; }
+        void enter(const void* address, unsigned place) {
+            if (m_room) --m_room;
+            std::size_t i = hash(address), end = i + far;
+            while (m_slots[i & m_mask])
+                if (++i == end) return enter_beside(address, place);
+            m_slots[i & m_mask] = place + 1;
+        }
         template <class Is> unsigned find(const void* address, Is is_there);  // forgets some that aren't
         std::vector<unsigned> all(const void* address) const;                 // and others
 
     private:
         static constexpr std::size_t far = 32;
+        static std::size_t hash(const void* address) {
+            return (reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32;
+        }
+        void enter_beside(const void* address, unsigned place);
+
         struct Places {
             std::vector<unsigned> all;
             std::size_t first = 0;  // those before it are out of date
         };
         std::vector<unsigned> m_slots;  // places + 1, or 0
         std::unordered_map<const void*, Places> m_others;
-        std::size_t m_entered = 0;
+        std::size_t m_mask = 0;
+        std::size_t m_room = 0;
     };
     struct Source {
         std::shared_ptr<VeldSelectLog> log;
         std::uint64_t read;  // up to here
     };
-    static VeldObject* held_by(VeldUnion* select, VeldType*& type);
-    static VeldObject* object_in(void* element, VeldType* selects);
-    bool is_current(const VeldElements& elements) const;
+    template <class Meet> static VeldObject* object_in(void* outermost, VeldType* type, Meet meet);
+    static VeldObject* object_in(void* select, VeldType* type);
     bool has_room(const VeldElements& elements, std::uint64_t count) const;
-    bool catch_up(const VeldElements& elements);
+    bool read_sources(const VeldElements& elements);
     void build(const VeldElements& elements);
-    void give_up(const VeldElements& elements) noexcept;
     void enter(const VeldElements& elements, unsigned place);
-    void enter_held(const VeldElements& elements, unsigned place, const VeldUnion* changed);
+    void enter_held(const VeldElements& elements, unsigned place, const void* below);
     void watch(VeldUnion* select, std::size_t count);  // of elements
 
     Table m_addresses;  // of elements and of selects in them
     Table m_objects;
     std::vector<Source> m_sources;
-    unsigned m_entered = 0;   // elements so far; none when the index is to be built anew
-    unsigned m_patience = 0;  // searches that are worth doing without it then
+    bool m_is_nested = false;  // there are selects in selects
+    unsigned m_entered = 0;    // elements so far; none when the index is to be built anew
+    unsigned m_patience = 0;   // searches that are worth doing without it then
 };

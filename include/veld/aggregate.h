@@ -116,6 +116,7 @@ private:
     Own* own() noexcept;
     VeldChangeLog* changes() noexcept;
     VeldLargeAggregate* large(bool is_set) noexcept;
+    VeldLargeAggregate* make_large(bool is_set) noexcept;
     void forget_large() noexcept;
 
     // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
