@@ -308,7 +308,13 @@ void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, rec
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
     if (index > m_count) index = m_count;
     if (is_thinned() && index == m_count && add_behind_gaps(value)) return;
-    if (make_room(index, sizeof(void*))) static_cast<void**>(m_data)[index] = value;
+    if (index == m_count && index < m_capacity && !is_thinned()) {
+        ++m_count;
+        filled();
+    } else if (!make_room(index, sizeof(void*))) {
+        return;
+    }
+    static_cast<void**>(m_data)[index] = value;
 }
 
 void VeldAggregate::_insert(int value, unsigned index) {

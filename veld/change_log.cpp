@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <new>
 
-void VeldChangeLog::note(const Change& change, unsigned room) noexcept {
+void VeldChangeLog::make_place(unsigned room) noexcept {
     m_most = std::max(m_most, std::size_t{room} * 2);
-    if (m_changes.size() < m_most) try {
-            return m_changes.push_back(change);
+    if (m_changes.capacity() < m_most) try {
+            return m_changes.reserve(std::max<std::size_t>(m_changes.capacity() * 2, 16));
         } catch (const std::bad_alloc&) {  // then older ones make room
         }
     m_changes.erase(m_changes.begin(), m_changes.end() - static_cast<std::ptrdiff_t>(m_changes.size() / 2));
-    if (m_changes.size() < m_changes.capacity()) m_changes.push_back(change);
 }
 
 VeldChangeLog::Part VeldChangeLog::last(const VeldAggregate* aggregate, std::uint64_t count) const {

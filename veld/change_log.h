@@ -20,7 +20,10 @@ public:
     };
     // The log goes back at least as many changes as the largest of its aggregates has had room for elements, and a
     // quarter of a million. An iterator that misses more may leave out elements or meet some again.
-    void note(const Change& change, unsigned room) noexcept;
+    void note(const Change& change, unsigned room) noexcept {
+        if (m_changes.size() == m_changes.capacity()) make_place(room);
+        if (m_changes.size() < m_changes.capacity()) m_changes.push_back(change);
+    }
 
     // The last changes of one aggregate.
     class Part {
@@ -39,6 +42,8 @@ public:
     Part last(const VeldAggregate* aggregate, std::uint64_t count) const;
 
 private:
+    void make_place(unsigned room) noexcept;
+
     std::vector<Change> m_changes;
     std::size_t m_most = std::size_t{1} << 19;
 };

@@ -63,14 +63,12 @@ inline VeldObject* VeldElementIndex::object_in(void* select, VeldType* type) {
     return object_in(select, type, [](VeldUnion*) {});
 }
 
-unsigned VeldElementIndex::look_through(const VeldElements& elements, void* value) {
-    void **begin = elements.places, **end = begin + elements.end, **found;
+void** VeldElementIndex::look_for_object(const VeldElements& elements, void* value) {
+    void **begin = elements.places, **end = begin + elements.end;
     VeldType* selects = elements.selects;
-    if (VeldObject* object = selects ? object_in(value, selects) : nullptr)
-        found = std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; });
-    else
-        found = std::find(begin, end, value);
-    return found == end ? veld_not_found : static_cast<unsigned>(found - begin);
+    VeldObject* object = object_in(value, selects);
+    return object ? std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; })
+                  : std::find(begin, end, value);
 }
 
 bool VeldElementIndex::has_room(const VeldElements& elements, std::uint64_t count) const {

@@ -3,6 +3,7 @@
 
 #include <veld/select_log.h>
 
+#include <algorithm>
 #include <memory>
 #include <unordered_map>
 
@@ -24,7 +25,11 @@ public:
     // The first place with such an element, or veld_not_found.
     unsigned find(const VeldElements& elements, void* value) noexcept;
     // The same without an index.
-    static unsigned look_through(const VeldElements& elements, void* value);
+    static unsigned look_through(const VeldElements& elements, void* value) {
+        void **begin = elements.places, **end = begin + elements.end;
+        void** found = elements.selects ? look_for_object(elements, value) : std::find(begin, end, value);
+        return found == end ? ~0u : static_cast<unsigned>(found - begin);
+    }
 
     // Another element stands in the place.
     void replaced(const VeldElements& elements, unsigned place) noexcept;
@@ -68,6 +73,7 @@ private:
         std::shared_ptr<VeldSelectLog> log;
         std::uint64_t read;  // up to here
     };
+    static void** look_for_object(const VeldElements& elements, void* value);
     template <class Meet> static VeldObject* object_in(void* outermost, VeldType* type, Meet meet);
     static VeldObject* object_in(void* select, VeldType* type);
     bool has_room(const VeldElements& elements, std::uint64_t count) const;
