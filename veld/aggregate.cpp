@@ -353,28 +353,18 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     constexpr unsigned worth_an_index = 32;
     if (is_noted()) VeldNotes::of(this).resolve(this);
-    if (!value) return place_of_null();
     bool is_set = this->is_set();
-    VeldLargeAggregate* large = is_thinned() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
-    VeldElements elements{static_cast<void**>(m_data), is_thinned() ? large->gaps->places() : m_count,
-                          is_set ? selects_in(type) : nullptr};
+    bool has_index = value && is_set && m_count > worth_an_index;
+    VeldLargeAggregate* large = is_thinned() || has_index ? this->large(is_set) : nullptr;
+    auto** places = static_cast<void**>(m_data);
+    if (!value) {  // What reads as null is found as null, so that all that a list shows can be taken out.
+        if (is_thinned()) return large->gaps->place_of_null(places);
+        void** found = std::find_if_not(places, places + m_count, veld_is_object);
+        return found == places + m_count ? veld_not_found : static_cast<unsigned>(found - places);
+    }
+    VeldElements elements{places, is_thinned() ? large->gaps->places() : m_count, is_set ? selects_in(type) : nullptr};
     auto* element = const_cast<void*>(value);
     return large ? large->index.find(elements, element) : VeldElementIndex::look_through(elements, element);
-}
-
-// What reads as null is found as null, so that all that a list shows can be taken out.
-unsigned VeldAggregate::place_of_null() {
-    VeldLargeAggregate* large = is_thinned() ? this->large(is_set()) : nullptr;
-    auto first_null = [elements = static_cast<void**>(m_data),
-                       end = large ? large->gaps->places() : m_count](auto from) {
-        while (from < end && (veld_is_object(elements[from]) || elements[from] == VeldGaps::mark())) ++from;
-        return from < end ? from : veld_not_found;
-    };
-    if (!large) return first_null(0u);
-    unsigned place = first_null(large->no_null_before);
-    if (place == veld_not_found) place = first_null(0u);  // some may have been deleted since
-    large->no_null_before = std::min(place, large->gaps->places());
-    return place;
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
@@ -386,12 +376,10 @@ void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
     if (!is_thinned() && !thin()) return take_out(place, sizeof(void*), &value);
-    VeldLargeAggregate& large = *this->large(is_set());
-    static_cast<void**>(m_data)[place] = VeldGaps::mark();
-    note_change(large.gaps->count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
-    large.gaps->take_out(place);
-    large.looks = 0;
+    VeldGaps& gaps = *large(is_set())->gaps;
+    gaps.take_out(static_cast<void**>(m_data), place);
     --m_count;
+    note_change(gaps.count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
     filled();
 }
 
@@ -422,17 +410,13 @@ VeldSet::~VeldSet() {
 }
 
 void* VeldAggregate::other_element(unsigned i) {
-    constexpr unsigned share = 64;  // of the elements: looking at so many takes as long as moving all together
     if (i >= m_count) return nullptr;
-    unsigned place = i;
-    if (is_thinned()) {
-        VeldLargeAggregate* large = this->large(is_set());
-        if (++large->looks > m_count / share)
-            move_together();
-        else
-            place = large->gaps->place_of(i);
+    VeldGaps* gaps = is_thinned() ? &*large(is_set())->gaps : nullptr;
+    if (gaps && !gaps->pay()) {
+        move_together();
+        gaps = nullptr;
     }
-    void*& slot = static_cast<void**>(m_data)[place];
+    void*& slot = static_cast<void**>(m_data)[gaps ? gaps->place_of(i) : i];
     if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved && !_resolveExternal(&slot, nullptr, i))
         return nullptr;
     return veld_is_object(slot) ? slot : nullptr;
@@ -449,7 +433,6 @@ bool VeldAggregate::thin() noexcept {
     } catch (const std::bad_alloc&) {
         return false;
     }
-    large->looks = large->no_null_before = 0;
     m_flags |= flag_thinned;
     return true;
 }
@@ -457,8 +440,7 @@ bool VeldAggregate::thin() noexcept {
 void VeldAggregate::move_together() noexcept {
     bool is_set = this->is_set();
     VeldLargeAggregate* large = this->large(is_set);
-    void **elements = static_cast<void**>(m_data), **end = elements + large->gaps->places();
-    std::fill(std::remove(elements, end, VeldGaps::mark()), end, nullptr);
+    large->gaps->close(static_cast<void**>(m_data));
     if (!is_set) return forget_large();
     m_flags &= static_cast<std::uint8_t>(~flag_thinned);
     large->gaps.reset();

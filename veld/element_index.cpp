@@ -1,10 +1,7 @@
-#include <veld/aggregate.h>
 #include <veld/element_index.h>
 #include <veld/gaps.h>
 #include <veld/store.h>
 #include <veld/union.h>
-
-#include <algorithm>
 
 void VeldElementIndex::Table::clear(std::size_t size) {
     m_slots.assign(size, 0);
@@ -116,8 +113,7 @@ unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexc
         for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
         if (!m_sources.empty() && !read_sources(elements)) return look_through(elements, value);
     } catch (const std::bad_alloc&) {
-        m_entered = 0;
-        m_patience = elements.end;
+        put_off(elements.end);
         return look_through(elements, value);
     }
     void** places = elements.places;
@@ -129,20 +125,20 @@ unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexc
 
 void VeldElementIndex::replaced(const VeldElements& elements, unsigned place) noexcept {
     if (place >= m_entered) return;
-    if (!has_room(elements, 1)) {
-        m_entered = 0;
-        return;
-    }
     try {
-        enter(elements, place);
+        has_room(elements, 1) ? enter(elements, place) : put_off(0);
     } catch (const std::bad_alloc&) {
-        m_entered = 0;
+        put_off(elements.end);
     }
 }
 
 void VeldElementIndex::moved() noexcept {
-    if (m_entered) m_patience = 32;
+    if (m_entered) put_off(32);
+}
+
+void VeldElementIndex::put_off(unsigned searches) noexcept {
     m_entered = 0;
+    m_patience = searches;
 }
 
 void VeldElementIndex::build(const VeldElements& elements) {
@@ -157,19 +153,17 @@ void VeldElementIndex::build(const VeldElements& elements) {
     } while (!has_room(elements, size / 4));  // with selects in selects
 }
 
-// False when it has missed so many that it has to be built anew, some time.
+// False when there are so many changes that it is less work to build the index anew, some time.
 bool VeldElementIndex::read_sources(const VeldElements& elements) {
+    constexpr unsigned patience = 8;
     std::uint64_t missed = 0;
     for (const Source& source : m_sources) missed += source.log->end() - source.read;
-    if (missed <= elements.end && !has_room(elements, missed)) build(elements);
-    for (std::size_t i = 0; missed && i < m_sources.size(); ++i)
+    if (missed > elements.end) return put_off(patience), false;
+    if (!has_room(elements, missed)) build(elements);
+    for (std::size_t i = 0; i < m_sources.size(); ++i)
         for (std::uint64_t end = m_sources[i].log->end(); m_sources[i].read != end;) {
-            VeldUnion* select = missed <= elements.end ? m_sources[i].log->at(m_sources[i].read++) : nullptr;
-            if (!select) {
-                m_entered = 0;
-                m_patience = 8;
-                return false;
-            }
+            VeldUnion* select = m_sources[i].log->at(m_sources[i].read++);
+            if (!select) return put_off(patience), false;
             for (unsigned place : m_addresses.all(select))
                 if (elements.places[place] == select || m_is_nested) enter_held(elements, place, select);
         }

@@ -1,15 +1,12 @@
 // Finds elements of large aggregates. Internal.
 #pragma once
 
+#include <veld/aggregate.h>
 #include <veld/select_log.h>
 
 #include <algorithm>
 #include <memory>
 #include <unordered_map>
-
-class VeldObject;
-class VeldType;
-class VeldUnion;
 
 struct VeldElements {
     void** places;
@@ -28,7 +25,7 @@ public:
     static unsigned look_through(const VeldElements& elements, void* value) {
         void **begin = elements.places, **end = begin + elements.end;
         void** found = elements.selects ? look_for_object(elements, value) : std::find(begin, end, value);
-        return found == end ? ~0u : static_cast<unsigned>(found - begin);
+        return found == end ? veld_not_found : static_cast<unsigned>(found - begin);
     }
 
     // Another element stands in the place.
@@ -79,6 +76,7 @@ private:
     bool has_room(const VeldElements& elements, std::uint64_t count) const;
     bool read_sources(const VeldElements& elements);
     void build(const VeldElements& elements);
+    void put_off(unsigned searches) noexcept;  // that are worth doing without an index
     void enter(const VeldElements& elements, unsigned place);
     void enter_held(const VeldElements& elements, unsigned place, const void* below);
     void watch(VeldUnion* select, std::size_t count);  // of elements
@@ -88,5 +86,5 @@ private:
     std::vector<Source> m_sources;
     bool m_is_nested = false;  // there are selects in selects
     unsigned m_entered = 0;    // elements so far; none when the index is to be built anew
-    unsigned m_patience = 0;   // searches that are worth doing without it then
+    unsigned m_patience = 0;   // searches until then
 };

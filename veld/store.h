@@ -33,9 +33,7 @@ struct VeldChunk {
 // What a large aggregate has beside its elements.
 struct VeldLargeAggregate {
     VeldElementIndex index;
-    std::optional<VeldGaps> gaps;
-    unsigned looks = 0;           // at single elements since the last was taken out
-    unsigned no_null_before = 0;  // this place, when null was looked for
+    std::optional<VeldGaps> gaps;  // while there are any
 };
 
 class VeldDesignSection::Store {
