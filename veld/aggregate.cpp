@@ -157,7 +157,7 @@ void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_
             m_number = std::max<std::uint64_t>(m_number, large_number) + 1;
         } catch (const std::bad_alloc&) {  // it keeps its number, and iterators may miss as many changes
         }
-    if (VeldChangeLog* changes = this->changes()) changes->note({this, place, taken_out, value}, m_capacity);
+    if (VeldChangeLog* changes = this->changes()) changes->note({this, place, taken_out, value});
 }
 
 std::uint64_t VeldAggregate::changes_in(std::uint64_t state) noexcept {
@@ -167,9 +167,9 @@ std::uint64_t VeldAggregate::changes_in(std::uint64_t state) noexcept {
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
     std::uint64_t missed = changes_in(this->state()) - changes_in(state);
-    VeldChangeLog* log = missed ? changes() : nullptr;
-    if (!log) return walk;
-    VeldChangeLog::Part changes = log->last(this, missed);
+    if (!missed) return walk;
+    VeldChangeLog::Part changes;
+    if (VeldChangeLog* log = this->changes()) changes = log->last(this, missed);
     is_at_element &= changes.follow(walk.at, walk.end);
     walk.end = std::min<std::size_t>(walk.end, m_count);
     // Who takes out the value that an iterator is at means that element, though the first of its like goes.

@@ -1,15 +1,32 @@
+#include <veld/aggregate.h>
 #include <veld/change_log.h>
 
 #include <algorithm>
 #include <new>
+#include <unordered_map>
 
-void VeldChangeLog::make_place(unsigned room) noexcept {
-    m_most = std::max(m_most, std::size_t{room} * 2);
-    if (m_changes.capacity() < m_most) try {
-            return m_changes.reserve(std::max<std::size_t>(m_changes.capacity() * 2, 16));
-        } catch (const std::bad_alloc&) {  // then older ones make room
-        }
-    m_changes.erase(m_changes.begin(), m_changes.end() - static_cast<std::ptrdiff_t>(m_changes.size() / 2));
+void VeldChangeLog::make_place() noexcept {
+    try {
+        if (m_changes.size() >= m_most) forget_old();
+        if (m_changes.size() == m_changes.capacity())
+            m_changes.reserve(std::max<std::size_t>(m_changes.size() * 2, 16));
+    } catch (const std::bad_alloc&) {
+        m_changes.erase(m_changes.begin(), m_changes.end() - static_cast<std::ptrdiff_t>(m_changes.size() / 2));
+    }
+}
+
+// What remains is the last quarter of a million changes and, whatever happens to others, of each aggregate twice as
+// many as it has room for elements. An iterator that misses more than that may leave out elements or meet some again.
+void VeldChangeLog::forget_old() {
+    constexpr std::ptrdiff_t recent = std::ptrdiff_t{1} << 18;
+    std::unordered_map<const VeldAggregate*, std::size_t> counts;
+    auto kept = m_changes.end();
+    for (auto change = m_changes.end(); change != m_changes.begin();) {
+        const VeldAggregate* aggregate = (--change)->aggregate;  // if it was deleted, it has no room
+        if (++counts[aggregate] / 2 < aggregate->m_capacity || m_changes.end() - change <= recent) *--kept = *change;
+    }
+    m_changes.erase(m_changes.begin(), kept);
+    m_most = std::max(m_most, 2 * m_changes.size());
 }
 
 VeldChangeLog::Part VeldChangeLog::last(const VeldAggregate* aggregate, std::uint64_t count) const {

@@ -18,10 +18,8 @@ public:
         unsigned taken_out;   // from there on; none when one was put in
         std::uint64_t value;  // that somebody took out
     };
-    // The log goes back at least as many changes as the largest of its aggregates has had room for elements, and a
-    // quarter of a million. An iterator that misses more may leave out elements or meet some again.
-    void note(const Change& change, unsigned room) noexcept {
-        if (m_changes.size() == m_changes.capacity()) make_place(room);
+    void note(const Change& change) noexcept {
+        if (m_changes.size() == m_changes.capacity()) make_place();
         if (m_changes.size() < m_changes.capacity()) m_changes.push_back(change);
     }
 
@@ -36,14 +34,15 @@ public:
 
     private:
         friend class VeldChangeLog;
-        const VeldAggregate* m_aggregate;
-        const Change *m_begin, *m_end;
+        const VeldAggregate* m_aggregate = nullptr;
+        const Change *m_begin = nullptr, *m_end = nullptr;
     };
     Part last(const VeldAggregate* aggregate, std::uint64_t count) const;
 
 private:
-    void make_place(unsigned room) noexcept;
+    void make_place() noexcept;
+    void forget_old();
 
     std::vector<Change> m_changes;
-    std::size_t m_most = std::size_t{1} << 19;
+    std::size_t m_most = std::size_t{1} << 19;  // before old ones are forgotten
 };

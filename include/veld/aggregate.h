@@ -139,6 +139,7 @@ private:
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
     template <class Aggregate, class Reference> friend class VeldIterator;
+    friend class VeldChangeLog;
     friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;

@@ -417,6 +417,16 @@ TEST(Aggregates, IteratorsMissNoChange) {
     EXPECT_EQ(list->size(), 30u);
     EXPECT_EQ(list->oid(), 7u);
     EXPECT_EQ(design->findObject(7), static_cast<VeldObject*>(list));
+
+    // Nor does a change get lost among those of others.
+    auto* other = veld_make<ListOfshp_point>(design);
+    for (shp_point* point : *list) {
+        list->removeValue(point);
+        if (list->size() % 10) continue;
+        for (unsigned i = 0; i < 400000; ++i) other->insert(point, other->size() / 2)->insert(point, 0)->size(2, 0);
+        EXPECT_EQ(*other->begin(), point);
+    }
+    EXPECT_EQ(list->size(), 0u);
     VELD.closeDesign(design);
 }
 
