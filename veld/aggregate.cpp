@@ -23,8 +23,9 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 }
 
 VeldAggregate::~VeldAggregate() {
-    if (is_thinned()) forget_large();
-    if (!m_capacity || design_section()) return;
+    VeldDesignSection* section = design_section();
+    if (section) section->store().large_aggregates().erase(this);
+    if (section || !m_capacity) return;
     delete static_cast<Own**>(m_data)[-1];
     release(m_data);
 }
@@ -74,8 +75,12 @@ VeldChangeLog* VeldAggregate::changes() noexcept {
     return own ? &own->changes : nullptr;
 }
 
+inline VeldLargeAggregate* VeldAggregate::known_large(bool is_set) noexcept {
+    return is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
+}
+
 inline VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
-    VeldLargeAggregate* known = is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
+    VeldLargeAggregate* known = known_large(is_set);
     return known ? known : make_large(is_set);
 }
 
@@ -93,16 +98,8 @@ VeldLargeAggregate* VeldAggregate::make_large(bool is_set) noexcept {
     return large;
 }
 
-void VeldAggregate::forget_large() noexcept {
-    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
-    if (VeldDesignSection* section = design_section())
-        section->store().large_aggregates().erase(this);
-    else
-        own()->large = {};
-}
-
 void VeldAggregate::moved() noexcept {
-    if (VeldLargeAggregate* large = is_set() ? static_cast<VeldSet*>(this)->m_large : nullptr) large->index.moved();
+    if (VeldLargeAggregate* large = known_large(is_set())) large->index.moved();
 }
 
 VeldDataPtr VeldAggregate::data() {
@@ -332,7 +329,7 @@ char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
-    if (VeldLargeAggregate* large = is_set() ? static_cast<VeldSet*>(this)->m_large : nullptr)
+    if (VeldLargeAggregate* large = known_large(is_set()))
         large->index.replaced({static_cast<void**>(m_data), m_count, selects_in(type)}, index);
     return 1;
 }
@@ -405,10 +402,6 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
     return veld_access_object(this, slot) != nullptr;
 }
 
-VeldSet::~VeldSet() {
-    if (m_large) forget_large();
-}
-
 void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
     VeldGaps* gaps = is_thinned() ? &*large(is_set())->gaps : nullptr;
@@ -441,10 +434,12 @@ void VeldAggregate::move_together() noexcept {
     bool is_set = this->is_set();
     VeldLargeAggregate* large = this->large(is_set);
     large->gaps->close(static_cast<void**>(m_data));
-    if (!is_set) return forget_large();
-    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
     large->gaps.reset();
-    large->index.moved();
+    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
+    if (is_set)
+        large->index.moved();
+    else
+        large->index = {};  // a list needs none without gaps
 }
 
 bool VeldAggregate::add_behind_gaps(void* value) noexcept {

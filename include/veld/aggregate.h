@@ -117,7 +117,7 @@ private:
     VeldChangeLog* changes() noexcept;
     VeldLargeAggregate* large(bool is_set) noexcept;
     VeldLargeAggregate* make_large(bool is_set) noexcept;
-    void forget_large() noexcept;
+    VeldLargeAggregate* known_large(bool is_set) noexcept;  // of a set that has been searched, else null
 
     // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
     // itself or, in a set of selects, of one that holds the same object.
@@ -234,7 +234,6 @@ private:
 class VELD_API VeldSet : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
-    ~VeldSet() override;
     VELD_TYPE(VeldSet)
 
 private:
