@@ -24,7 +24,7 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     VeldDesignSection* section = design_section();
-    if (section) section->store().large_aggregates().erase(this);
+    if (section) section->store().forget_large(this);
     if (section || !m_capacity) return;
     delete static_cast<Own**>(m_data)[-1];
     release(m_data);
@@ -88,7 +88,7 @@ VeldLargeAggregate* VeldAggregate::make_large(bool is_set) noexcept {
     VeldLargeAggregate* large = nullptr;
     if (VeldDesignSection* section = design_section()) {
         try {
-            large = &section->store().large_aggregates()[this];
+            large = &section->store().large(this);
         } catch (const std::bad_alloc&) {
         }
     } else if (Own* own = this->own()) {
@@ -350,18 +350,21 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     constexpr unsigned worth_an_index = 32;
     if (is_noted()) VeldNotes::of(this).resolve(this);
+    if (!value) return place_of_null();
     bool is_set = this->is_set();
-    bool has_index = value && is_set && m_count > worth_an_index;
-    VeldLargeAggregate* large = is_thinned() || has_index ? this->large(is_set) : nullptr;
-    auto** places = static_cast<void**>(m_data);
-    if (!value) {  // What reads as null is found as null, so that all that a list shows can be taken out.
-        if (is_thinned()) return large->gaps->place_of_null(places);
-        void** found = std::find_if_not(places, places + m_count, veld_is_object);
-        return found == places + m_count ? veld_not_found : static_cast<unsigned>(found - places);
-    }
-    VeldElements elements{places, is_thinned() ? large->gaps->places() : m_count, is_set ? selects_in(type) : nullptr};
+    VeldLargeAggregate* large = is_thinned() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
+    VeldElements elements{static_cast<void**>(m_data), is_thinned() ? large->gaps->places() : m_count,
+                          is_set ? selects_in(type) : nullptr};
     auto* element = const_cast<void*>(value);
     return large ? large->index.find(elements, element) : VeldElementIndex::look_through(elements, element);
+}
+
+// What reads as null is found as null, so that all that a list shows can be taken out.
+unsigned VeldAggregate::place_of_null() {
+    auto** elements = static_cast<void**>(m_data);
+    if (is_thinned()) return large(is_set())->gaps->place_of_null(elements);
+    void** found = std::find_if_not(elements, elements + m_count, veld_is_object);
+    return found == elements + m_count ? veld_not_found : static_cast<unsigned>(found - elements);
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
@@ -404,12 +407,15 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 
 void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
-    VeldGaps* gaps = is_thinned() ? &*large(is_set())->gaps : nullptr;
-    if (gaps && !gaps->pay()) {
-        move_together();
-        gaps = nullptr;
+    unsigned place = i;
+    if (is_thinned()) {
+        VeldGaps& gaps = *large(is_set())->gaps;
+        if (gaps.pay())
+            place = gaps.place_of(i);
+        else
+            move_together();
     }
-    void*& slot = static_cast<void**>(m_data)[gaps ? gaps->place_of(i) : i];
+    void*& slot = static_cast<void**>(m_data)[place];
     if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved && !_resolveExternal(&slot, nullptr, i))
         return nullptr;
     return veld_is_object(slot) ? slot : nullptr;

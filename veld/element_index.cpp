@@ -103,19 +103,20 @@ void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
     if (elements.selects) enter_held(elements, place, element);
 }
 
-unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexcept {
-    if (!m_entered && m_patience) {
-        --m_patience;
-        return look_through(elements, value);
-    }
+// False when it is not worth it yet, or there is no memory.
+inline bool VeldElementIndex::catch_up(const VeldElements& elements) noexcept {
+    if (!m_entered && m_patience) return --m_patience, false;
     try {
         if (!m_entered || !has_room(elements, elements.end - m_entered)) build(elements);
         for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
-        if (!m_sources.empty() && !read_sources(elements)) return look_through(elements, value);
+        return m_sources.empty() || read_sources(elements);
     } catch (const std::bad_alloc&) {
-        put_off(elements.end);
-        return look_through(elements, value);
+        return put_off(elements.end), false;
     }
+}
+
+unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexcept {
+    if ((m_entered != elements.end || !m_sources.empty()) && !catch_up(elements)) return look_through(elements, value);
     void** places = elements.places;
     VeldType* selects = elements.selects;
     if (VeldObject* object = selects ? object_in(value, selects) : nullptr)

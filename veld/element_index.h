@@ -74,6 +74,7 @@ private:
     template <class Meet> static VeldObject* object_in(void* outermost, VeldType* type, Meet meet);
     static VeldObject* object_in(void* select, VeldType* type);
     bool has_room(const VeldElements& elements, std::uint64_t count) const;
+    bool catch_up(const VeldElements& elements) noexcept;
     bool read_sources(const VeldElements& elements);
     void build(const VeldElements& elements);
     void put_off(unsigned searches) noexcept;  // that are worth doing without an index

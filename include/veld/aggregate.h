@@ -122,6 +122,7 @@ private:
     // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
     // itself or, in a set of selects, of one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
+    unsigned place_of_null();
     bool thin() noexcept;
     void move_together() noexcept;
     bool add_behind_gaps(void* value) noexcept;  // false when they had better be closed
