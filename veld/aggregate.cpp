@@ -423,7 +423,7 @@ void* VeldAggregate::other_element(unsigned i) {
 
 bool VeldAggregate::thin() noexcept {
     // Below this size moving the others up is no more work, and neither is it for a few.
-    constexpr unsigned worth_it = 1024, few = 8;
+    constexpr unsigned worth_it = 512, few = 16;
     if (m_count < worth_it || is_noted() || m_changes % few != few - 1) return false;
     VeldLargeAggregate* large = this->large(is_set());
     if (!large) return false;

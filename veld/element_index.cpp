@@ -15,7 +15,7 @@ void VeldElementIndex::Table::enter_beside(const void* address, unsigned place) 
 }
 
 template <class Is> unsigned VeldElementIndex::Table::find(const void* address, Is is_there) {
-    for (std::size_t i = hash(address), end = i + far; i != end; ++i) {
+    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i) {
         unsigned slot = m_slots[i & m_mask];
         if (!slot) return veld_not_found;
         if (is_there(slot - 1)) return slot - 1;
@@ -29,7 +29,7 @@ template <class Is> unsigned VeldElementIndex::Table::find(const void* address, 
 
 std::vector<unsigned> VeldElementIndex::Table::all(const void* address) const {
     std::vector<unsigned> places;
-    for (std::size_t i = hash(address), end = i + far; i != end; ++i)
+    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i)
         if (unsigned slot = m_slots[i & m_mask]; !slot)
             return places;
         else if (!std::count(places.begin(), places.end(), slot - 1))

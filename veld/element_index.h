@@ -42,7 +42,7 @@ private:
         bool has_room(std::uint64_t count) const { return count <= m_room; }
         void enter(const void* address, unsigned place) {
             if (m_room) --m_room;
-            std::size_t i = hash(address), end = i + far;
+            std::size_t i = hash(address), end = i + most_steps;
             while (m_slots[i & m_mask])
                 if (++i == end) return enter_beside(address, place);
             m_slots[i & m_mask] = place + 1;
@@ -51,7 +51,7 @@ private:
         std::vector<unsigned> all(const void* address) const;                 // and others
 
     private:
-        static constexpr std::size_t far = 32;
+        static constexpr std::size_t most_steps = 32;
         static std::size_t hash(const void* address) {
             return (reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32;
         }

@@ -207,6 +207,7 @@ TEST(Aggregates, SetsFollowSelectsOfAllDesigns) {
 
 // What selects outside all designs tell their sets goes through memory that threads share.
 TEST(Aggregates, ThreadsHaveSetsOfTheirOwn) {
+    for (VeldType* type : VeldType::all()) type->force_load();  // before there are threads
     std::vector<std::thread> threads;
     std::atomic<unsigned> found{0};
     for (int i = 0; i < 4; ++i)
