@@ -109,14 +109,14 @@ inline bool VeldElementIndex::catch_up(const VeldElements& elements) noexcept {
     try {
         if (!m_entered || !has_room(elements, elements.end - m_entered)) build(elements);
         for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
-        return m_sources.empty() || read_sources(elements);
+        return !has_news() || read_sources(elements);
     } catch (const std::bad_alloc&) {
         return put_off(elements.end), false;
     }
 }
 
 unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexcept {
-    if ((m_entered != elements.end || !m_sources.empty()) && !catch_up(elements)) return look_through(elements, value);
+    if ((m_entered != elements.end || has_news()) && !catch_up(elements)) return look_through(elements, value);
     void** places = elements.places;
     VeldType* selects = elements.selects;
     if (VeldObject* object = selects ? object_in(value, selects) : nullptr)

@@ -74,6 +74,11 @@ private:
     template <class Meet> static VeldObject* object_in(void* outermost, VeldType* type, Meet meet);
     static VeldObject* object_in(void* select, VeldType* type);
     bool has_room(const VeldElements& elements, std::uint64_t count) const;
+    bool has_news() const {
+        for (const Source& source : m_sources)
+            if (source.read != source.log->end()) return true;
+        return false;
+    }
     bool catch_up(const VeldElements& elements) noexcept;
     bool read_sources(const VeldElements& elements);
     void build(const VeldElements& elements);
