@@ -29,24 +29,17 @@ void VeldChangeLog::forget_old() {
     m_most = std::max(m_most, 2 * m_changes.size());
 }
 
-VeldChangeLog::Part VeldChangeLog::last(const VeldAggregate* aggregate, std::uint64_t count) const {
-    Part part;
-    part.m_aggregate = aggregate;
-    part.m_begin = part.m_end = m_changes.data() + m_changes.size();
-    while (count && part.m_begin != m_changes.data())
-        if ((--part.m_begin)->aggregate == aggregate) --count;
-    return part;
-}
-
 bool VeldChangeLog::Part::follow(std::size_t& at, std::size_t& end) const {
     bool is_there = true;
     for (const Change* change = m_begin; change != m_end; ++change) {
         if (change->aggregate != m_aggregate) continue;
-        if (change->taken_out && change->place == at) is_there = false;
-        std::size_t behind = std::size_t{change->place} + change->taken_out;
-        for (std::size_t* place : {&at, &end})
-            if (*place >= change->place)
-                *place = change->taken_out ? std::max(*place, behind) - change->taken_out : *place + 1;
+        std::size_t first = change->place, count = change->taken_out;
+        auto moved = [=](std::size_t place) {
+            return place < first ? place : count ? std::max(place, first + count) - count : place + 1;
+        };
+        if (count && at == first) is_there = false;
+        at = moved(at);
+        end = moved(end);
     }
     return is_there;
 }

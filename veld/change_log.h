@@ -37,7 +37,14 @@ public:
         const VeldAggregate* m_aggregate = nullptr;
         const Change *m_begin = nullptr, *m_end = nullptr;
     };
-    Part last(const VeldAggregate* aggregate, std::uint64_t count) const;
+    Part last(const VeldAggregate* aggregate, std::uint64_t count) const {
+        Part part;
+        part.m_aggregate = aggregate;
+        part.m_begin = part.m_end = m_changes.data() + m_changes.size();
+        while (count && part.m_begin != m_changes.data())
+            if ((--part.m_begin)->aggregate == aggregate) --count;
+        return part;
+    }
 
 private:
     void make_place() noexcept;
