@@ -54,16 +54,16 @@ bool VeldObject::isDesign() { return dynamic_cast<VeldDesign*>(this) != nullptr;
 
 std::uint64_t VeldObject::noted_number() const noexcept {
     const VeldNotes::Note* note = VeldNotes::of(this).find(this, VeldNotes::number_slot());
-    return note ? note->number : large_number;
+    return note ? note->number : 0;
 }
 
 void VeldObject::p21_id(std::uint64_t number) {
     std::uint64_t before = p21_id();
-    if (number >= large_number) {
+    if (std::max<std::uint64_t>(number, m_number) >= large_number) {
         VeldNotes::Note note{VeldNotes::Kind::number};
         note.number = number;
         VeldNotes::of(this).put(this, VeldNotes::number_slot(), note);
-        m_number = large_number;
+        if (m_number < large_number) m_number = large_number;
     } else {
         m_number = number;
     }

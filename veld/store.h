@@ -1,10 +1,14 @@
 // The memory of a design section. Internal.
 #pragma once
 
+#include <veld/change_log.h>
 #include <veld/design.h>
+#include <veld/element_index.h>
+#include <veld/gaps.h>
 #include <veld/notes.h>
 
 #include <functional>
+#include <optional>
 #include <unordered_map>
 
 // Memory comes in chunks aligned to their size, so that the chunk of an object follows from its address. A chunk
@@ -26,12 +30,10 @@ struct VeldChunk {
     }
 };
 
-// Where elements of an aggregate were taken out or put in.
-struct VeldChange {
-    const VeldAggregate* aggregate;
-    unsigned place;
-    unsigned taken_out;   // from there on; none when one was put in
-    std::uint64_t value;  // that somebody took out
+// What a large aggregate has beside its elements.
+struct VeldLargeAggregate {
+    VeldElementIndex index;
+    std::optional<VeldGaps> gaps;  // while there are any
 };
 
 class VeldDesignSection::Store {
@@ -88,7 +90,16 @@ public:
     VeldChunk* first_chunk() const { return m_first; }
     VeldChunk* last_chunk() const { return m_chunk; }
     VeldNotes& notes() { return m_notes; }
-    std::vector<VeldChange>& changes() { return m_changes; }
+    VeldChangeLog& changes() { return m_changes; }
+    const std::shared_ptr<VeldSelectLog>& selects() { return m_selects; }
+    VeldLargeAggregate& large(const VeldAggregate* aggregate) {
+        if (m_last_large.first != aggregate) m_last_large = {aggregate, &m_large[aggregate]};
+        return *m_last_large.second;
+    }
+    void forget_large(const VeldAggregate* aggregate) {
+        m_large.erase(aggregate);
+        m_last_large = {};
+    }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -114,7 +125,10 @@ private:
     Spare m_spare;
     Block* m_blocks = nullptr;
     VeldNotes m_notes;
-    std::vector<VeldChange> m_changes;
+    VeldChangeLog m_changes;
+    std::shared_ptr<VeldSelectLog> m_selects = std::make_shared<VeldSelectLog>();
+    std::unordered_map<const VeldAggregate*, VeldLargeAggregate> m_large;
+    std::pair<const VeldAggregate*, VeldLargeAggregate*> m_last_large{};  // who asks often asks for the same
     std::unordered_map<const char*, const char*> m_forms;
 };
 

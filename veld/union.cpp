@@ -1,22 +1,18 @@
 #include <veld/aggregate.h>
-#include <veld/notes.h>
+#include <veld/store.h>
 #include <veld/union.h>
 
 #include <climits>
 #include <cstdlib>
-
-std::atomic<unsigned> VeldUnion::changes{0};
 
 VeldTypePtr& VeldUnion::classType() { return veldtype_VeldUnion; }
 
 VeldDataPtr VeldUnion::slotAddress(VeldAttribute*, unsigned) { return &m_value; }
 
 void VeldUnion::changed() {
-    VeldObject* held = m_flags & flag_indexed ? objectAt(0) : nullptr;
-    if (!held) return;
-    ++changes;
-    held->m_flags |= flag_indexed;
-    if (held->classType()->kind() == VeldKind::select) static_cast<VeldUnion*>(held)->changed();
+    if (!(m_flags & flag_indexed)) return;
+    m_flags &= static_cast<std::uint8_t>(~flag_indexed);  // until an index has seen it, it need not be told again
+    VeldDesignSection::Store::of(this).selects()->add(this);
 }
 
 static VeldKind member_kind(VeldObject* select, unsigned member) {

@@ -5,7 +5,8 @@
 
 #include <iterator>
 
-struct VeldChange;
+class VeldChangeLog;
+struct VeldLargeAggregate;
 
 // Position that find answers for a value that is not there.
 inline constexpr unsigned veld_not_found = ~0u;
@@ -89,7 +90,7 @@ protected:
     struct Walk {
         std::size_t at, end;  // what is added behind the end is not reached
     };
-    // The word that holds the flags and, in the upper 16 bits, the number of changes.
+    // The word that holds the flags and the number of changes.
     std::uint64_t state() const noexcept {
         static_assert(sizeof(VeldObject) == sizeof(void*) + sizeof(std::uint64_t));
         std::uint64_t state;
@@ -99,7 +100,7 @@ protected:
     // For an iterator, which has nothing to follow as long as the state is this. Where there are gaps it never is.
     std::uint64_t walked_state() noexcept {
         if (!(m_flags & flag_walked)) m_flags |= flag_walked;
-        return state() ^ is_thinned();
+        return state() & ~(std::uint64_t{flag_thinned} << 40);
     }
 
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
@@ -110,27 +111,25 @@ protected:
     unsigned m_capacity = 0;
 
 private:
-    struct Index;
+    // These make what isn't there yet, and are null when there is no memory for it.
     struct Own;
-    struct Thinned;
-    Index** index(bool is_set) noexcept;  // where it is, if there can be one
-    Thinned& thinned() const noexcept { return *static_cast<Thinned**>(m_data)[m_capacity]; }
-    bool thin() noexcept;
-    void move_together() noexcept;
+    Own* own() noexcept;
+    VeldChangeLog* changes() noexcept;
+    VeldLargeAggregate* large(bool is_set) noexcept;
+    VeldLargeAggregate* make_large(bool is_set) noexcept;
+    VeldLargeAggregate* known_large(bool is_set) noexcept;  // of a set that has been searched, else null
 
-    // Elements have places in storage, which are their positions unless there are gaps.
-    unsigned places() const noexcept;
-    // Of the value itself or, in a set of selects, one that holds the same object.
+    // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
+    // itself or, in a set of selects, of one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
     unsigned place_of_null();
-    unsigned place_of_object(VeldObject* object, const void* select, VeldType* type, Index* index);
-    // Large sets have an index, so that adding to them need not look through them all. Null while it isn't worth it.
-    Index* build(Index*& index, VeldType* selects);
+    bool thin() noexcept;
+    void move_together() noexcept;
+    bool add_behind_gaps(void* value) noexcept;  // false when they had better be closed
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
-    std::vector<VeldChange>& noted_changes();
-    Own& own();
+    static std::uint64_t changes_in(std::uint64_t state) noexcept;
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
     bool is_set();
@@ -141,6 +140,7 @@ private:
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
     template <class Aggregate, class Reference> friend class VeldIterator;
+    friend class VeldChangeLog;
     friend class VeldSet;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;
@@ -235,12 +235,11 @@ private:
 class VELD_API VeldSet : public VeldAggregate {
 public:
     using VeldAggregate::VeldAggregate;
-    ~VeldSet() override;
     VELD_TYPE(VeldSet)
 
 private:
     friend class VeldAggregate;
-    Index* m_index = nullptr;
+    VeldLargeAggregate* m_large = nullptr;
 };
 
 #define VELD_AGGREGATE_KIND_(Class, Base)                              \

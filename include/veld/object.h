@@ -66,7 +66,7 @@ public:
     bool isDesign();
 
     // The object's number in its design: of an object read from an exchange file its instance number there.
-    std::uint64_t p21_id() const noexcept { return m_number != large_number ? m_number : noted_number(); }
+    std::uint64_t p21_id() const noexcept { return m_number < large_number ? m_number : noted_number(); }
     void p21_id(std::uint64_t number);
     // The same; 0 for numbers that it can't hold.
     unsigned oid() const noexcept { return p21_id() <= ~0u ? static_cast<unsigned>(p21_id()) : 0; }
@@ -110,22 +110,25 @@ protected:
         flag_thinned = 16,     // an aggregate with gaps
         flag_owned = 32,       // an aggregate that a getter made and that goes with its object
         flag_walked = 64,      // an aggregate that iterators may stand in
-        flag_indexed = 128,    // a select that an index has by its object, or what such a select got since
+        flag_indexed = 128,    // a select whose changes an index waits for
     };
 
 private:
     void find_references(const std::function<void(const char* attribute, VeldObject* object)>& f);
 
     friend class VeldAggregate;
+    friend class VeldElementIndex;
     friend class VeldNotes;
     friend class VeldUnion;
     friend class VeldP21Reader;
-    static constexpr std::uint64_t large_number = (std::uint64_t{1} << 40) - 1;  // too large for here: noted
+    static constexpr std::uint64_t large_number = std::uint64_t{1} << 39;  // from here on it is noted
     std::uint64_t noted_number() const noexcept;
 
     std::uint64_t m_number : 40;
     std::uint64_t m_flags : 8;
-    std::uint64_t m_changes : 16;  // of an aggregate: how often elements changed their places, at last from 0 again
+    // Of an aggregate: how often elements changed their places. When this begins from 0 again, the number is noted and
+    // its place counts on from large_number.
+    std::uint64_t m_changes : 16;
 };
 
 // Base of all entity classes.

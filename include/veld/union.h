@@ -20,9 +20,7 @@ public:
     unsigned member() const noexcept { return m_member; }
     void member(unsigned member) noexcept;
 
-    // How often a select that is in an index got an object. In all designs: a set may hold selects of others.
-    static std::atomic<unsigned> changes;
-    void changed();  // it has got one: an index may not find that yet
+    void changed();  // it has got another object: indexes may not know that yet
 
 protected:
     // What the accessors of generated selects call, with the member's position.
@@ -50,7 +48,7 @@ protected:
     void put(unsigned member, const char* value);
 
 private:
-    friend class VeldAggregate;
+    friend class VeldElementIndex;
     friend struct VeldMemberPath;
     friend class VeldP21Reader;
     friend class VeldP21Emitter;

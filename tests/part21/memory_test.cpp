@@ -1,6 +1,9 @@
 // What happens when the system gives no more memory.
 #include "exchange.h"
 
+#include <meklib/geometry.h>
+#include <meklib/presentation.h>
+
 #include <cstdlib>
 #include <limits>
 #include <new>
@@ -34,8 +37,9 @@ void* operator new(std::size_t size, const std::nothrow_t&) noexcept {  // a san
         return nullptr;
     }
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+// Where they are inlined, GCC warns of memory that new gave and free takes.
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 TEST_F(Exchange, MissingMemoryEndsInAMessage) {
     const std::string text = file(
@@ -105,4 +109,34 @@ TEST_F(Exchange, TextsLeaveListsWithoutMemory) {
     EXPECT_EQ(texts.size(), 2u);
     EXPECT_STREQ(texts.first(), "d");
     for (char* text : {a, b}) std::free(text);  // the list could not remember them
+}
+
+TEST_F(Exchange, SetsDoTheSameWithoutMemory) {
+    constexpr unsigned count = 1100;
+    design = VELD.newDesign("short");
+    std::vector<mek_cartesian_point*> points(2 * count);
+    for (auto*& point : points) point = veld_make<mek_cartesian_point>(design);
+    for (int refusals : {1, all}) {
+        bool enough = false;
+        for (int grants = 0; !enough; ++grants) {
+            std::vector<mek_layered_item*> selects(count), left;
+            for (auto*& select : selects) select = veld_make<mek_layered_item>(design);
+            auto* layer = veld_make<SetOfmek_layered_item>(design);
+            {
+                Shortage shortage(grants, refusals);
+                for (unsigned i = 0; i < count; ++i) {
+                    selects[i]->_representation_item(points[i]);
+                    layer->add(selects[i]);
+                }
+                for (unsigned i = 0; i < count; i += 2) selects[i]->_representation_item(points[count + i]);
+                for (unsigned i = 0; i < count; i += 3) layer->removeValue(selects[i]);
+                for (mek_layered_item* select : selects) layer->add(select);
+                enough = granted >= 0;
+            }
+            for (unsigned i = 0; i < count; ++i)
+                if (i % 3) left.push_back(selects[i]);
+            for (unsigned i = 0; i < count; i += 3) left.push_back(selects[i]);
+            ASSERT_EQ(std::vector<mek_layered_item*>(layer->begin(), layer->end()), left) << grants;
+        }
+    }
 }

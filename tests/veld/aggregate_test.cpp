@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <memory>
 #include <random>
+#include <thread>
 
 namespace {
 
@@ -150,14 +152,82 @@ TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
         set->add(set->last());
         EXPECT_EQ(set->size(), count + 1);
 
-        // Takes a minute if selects with other objects make the set look through all for each new one.
+        // Takes a minute if selects with other objects make a set look through all for each new one.
+        auto* other_set = veld_make<SetOfshp_measure>(design);
+        auto* same = veld_make<shp_point>(design);
         for (unsigned i = 0; i < count; ++i) {
-            set->get(i)->_item(veld_make<shp_point>(design));
+            shp_measure* element = set->get(i);
+            element->_item(i % 4 ? veld_make<shp_point>(design) : same);
             set->add(select(veld_make<shp_point>(design)));
+            other_set->add(select(element->_item()));
         }
         EXPECT_EQ(set->size(), 2 * count + 1);
+        EXPECT_EQ(other_set->size(), count - (count + 3) / 4 + 1);
     }
     VELD.closeDesign(design);
+}
+
+TEST(Aggregates, SetsFollowSelectsOfAllDesigns) {
+    constexpr unsigned count = 100;
+    struct Source {
+        VeldDesign* design;
+        SetOfshp_measure* set;
+    };
+    std::vector<Source> sources;
+    SetOfshp_measure all;
+    auto holds = [](SetOfshp_measure* set, shp_item* item) {
+        shp_measure select;
+        select._item(item);
+        return set->contains(&select) != 0;
+    };
+    for (const char* name : {"one", "two", "three"}) {
+        VeldDesign* design = VELD.newDesign(name);
+        sources.push_back({design, veld_make<SetOfshp_measure>(design)});
+        for (unsigned i = 0; i < count; ++i) sources.back().set->addObject(veld_make<shp_point>(design));
+        for (shp_measure* select : *sources.back().set) all.add(select);
+    }
+    auto change = [&](unsigned i) {
+        for (auto [design, set] : sources) {
+            shp_item *before = set->get(i)->_item(), *now = veld_make<shp_point>(sources[0].design);
+            set->get(i)->_item(now);
+            for (auto* its : {set, &all}) {
+                ASSERT_TRUE(holds(its, now)) << i;
+                ASSERT_FALSE(holds(its, before)) << i;
+            }
+        }
+    };
+    for (unsigned i = 0; i < count; ++i) change(i);
+    for (shp_measure* select : *sources.back().set) all.removeValue(select);
+    VELD.closeDesign(sources.back().design);
+    sources.pop_back();
+    for (unsigned i = 0; i < count; ++i) change(i);
+    EXPECT_EQ(all.size(), 2 * count);
+    for (auto [design, set] : sources) VELD.closeDesign(design);
+}
+
+// What selects outside all designs tell their sets goes through memory that threads share.
+TEST(Aggregates, ThreadsHaveSetsOfTheirOwn) {
+    for (VeldType* type : VeldType::all()) type->force_load();  // before there are threads
+    std::vector<std::thread> threads;
+    std::atomic<unsigned> found{0};
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&found] {
+            std::vector<shp_measure> selects(100);
+            std::vector<shp_point> points(200);
+            SetOfshp_measure set;
+            for (unsigned k = 0; k < 100; ++k) {
+                selects[k]._item(&points[k]);
+                set.add(&selects[k]);
+            }
+            for (unsigned k = 0; k < 100; ++k) {
+                shp_measure other;
+                selects[k]._item(&points[k + 100]);
+                other._item(&points[k + 100]);
+                found += set.find(&other) == k;
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(found, 400u);
 }
 
 TEST(Aggregates, CanBeChangedWhileTheyAreWalked) {
@@ -325,6 +395,42 @@ TEST(Aggregates, LoseElementsInTheUsualLoops) {
     VELD.closeDesign(design);
 }
 
+// However many go at one step.
+TEST(Aggregates, IteratorsMissNoChange) {
+    constexpr unsigned count = 1000000, many = 1 << 16;
+    VeldDesign* design = VELD.newDesign("steps");
+    std::vector<shp_point*> points(count);
+    auto* list = veld_make<ListOfshp_point>(design);
+    for (auto*& point : points) list->add(point = veld_make<shp_point>(design));
+    list->oid(7);
+    unsigned met = 0, end = count;
+    for (shp_point* point : *list) {
+        ASSERT_EQ(point, points[met]);
+        ++met;
+        if (met == many)
+            for (unsigned i = 0; i < many; ++i) list->removeValue(points[i]);
+        if (met == many + 10)
+            for (unsigned i = 0; i < many; ++i) list->removeValue(points[--end]);
+        if (met == many + 20)
+            while (end > many + 30) list->removeValue(points[--end]);
+    }
+    EXPECT_EQ(met, many + 30);
+    EXPECT_EQ(list->size(), 30u);
+    EXPECT_EQ(list->oid(), 7u);
+    EXPECT_EQ(design->findObject(7), static_cast<VeldObject*>(list));
+
+    // Nor does a change get lost among those of others.
+    auto* other = veld_make<ListOfshp_point>(design);
+    for (shp_point* point : *list) {
+        list->removeValue(point);
+        if (list->size() % 10) continue;
+        for (unsigned i = 0; i < 400000; ++i) other->insert(point, other->size() / 2)->insert(point, 0)->size(2, 0);
+        EXPECT_EQ(*other->begin(), point);
+    }
+    EXPECT_EQ(list->size(), 0u);
+    VELD.closeDesign(design);
+}
+
 TEST(Aggregates, IteratorsStayWithTheirElements) {
     ListOfInteger list, others;
     for (int i = 0; i < 8; ++i) list.add(i);
@@ -412,8 +518,9 @@ TEST(Aggregates, LargeOnesLoseManySingleElements) {
             }
         });
     };
-    check([&] { return new (section, nullptr) ListOfshp_point; });
-    check([&] { return new (section, nullptr) SetOfshp_item; });
+    // With no more room than these need, as after reading.
+    check([&] { return new (section, nullptr) ListOfshp_point(count); });
+    check([&] { return new (section, nullptr) SetOfshp_item(count); });
 
     // What was deleted is taken out as what it reads as.
     auto* all = new (section, nullptr) SetOfshp_item;

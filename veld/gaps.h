@@ -1,0 +1,32 @@
+// Gaps among the elements of a large aggregate. Internal.
+#pragma once
+
+#include <vector>
+
+// Elements that are taken out one by one leave their places empty, so that the others keep theirs. This knows how many
+// elements there are before a place, and which place has the i-th: both follow from a few sums (a Fenwick tree). The
+// elements themselves stay with the aggregate, which hands them over where they are needed.
+class VeldGaps {
+public:
+    // What stands in a gap; it reads as a deleted object.
+    static void* mark() { return const_cast<void**>(&no_object); }
+
+    explicit VeldGaps(unsigned count);  // of elements, none of which is taken out yet
+
+    unsigned places() const { return static_cast<unsigned>(m_sums.size() - 1); }
+    unsigned count_before(unsigned place) const;
+    unsigned place_of(unsigned i);
+    unsigned place_of_null(void** elements);  // or veld_not_found
+
+    void add();  // a place behind the others
+    void take_out(void** elements, unsigned place);
+    void close(void** elements) const;  // moves them together, in front of nulls
+    // False when single elements were looked at so often that it's less work to close the gaps.
+    bool pay() const { return m_looks <= places() / 64; }
+
+private:
+    static inline void* const no_object = nullptr;
+    std::vector<unsigned> m_sums;  // the i-th: of elements in the last places up to the i-th, as many as its lowest bit
+    unsigned m_looks = 0;          // since the last was taken out
+    unsigned m_no_null_before = 0;  // this place, when null was looked for
+};
