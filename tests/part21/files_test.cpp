@@ -317,6 +317,9 @@ TEST_F(Exchange, TextsAndCommentsMayHoldRecords) {
         {"#1=VERTEX_POINT('',#2);\n/* was: #2=CARTESIAN_POINT('old',(0.)); /* moved "
          "*/\n#2=CARTESIAN_POINT('new',(5.));",
          "VERTEX_POINT('',#2)", "CARTESIAN_POINT('new',(5.))", 0, false},
+        // A comment that has its own end keeps what it holds, though that is missing.
+        {"#1=VERTEX_POINT('',#9);\n/* was: #9=CARTESIAN_POINT('old',(0.)); */\n#2=DIRECTION('',(1.));",
+         "VERTEX_POINT('',#9)", "DIRECTION('',(1.))", 8, false},
         {"#1=VERTEX_POINT('see #2=A(1);',$);\n#2=DIRECTION('',(1.));", "VERTEX_POINT('see #2=A(1);',$)",
          "DIRECTION('',(1.))", 0, false},
         {"#1=VERTEX_POINT('a\n#3=A(1);',$);\n#2=DIRECTION('',(1.));", "VERTEX_POINT('a#3=A(1);',$)",
@@ -362,6 +365,11 @@ TEST_F(Exchange, NothingIsLostBetweenDamagedPlaces) {
         {{{"#2=", "/* a\n#2="}, {"#5=", "/* b */\n#5="}}, "", false},
         {{{"#2=", "/* a #2="}, {"#3=", "/* b #3="}, {"#5=", "/* c */ #5="}}, "", false},  // #2 tells that #3 is missing
         {{{"#1=VERTEX_POINT('',", "#1=VERTEX_POINT('',/* a "}, {"#5=", "/* b */\n#5="}}, "1", true},
+        {{{";\n#6=", ";#6="}, {"#1=VERTEX_POINT('", "#1=VERTEX_POINT("}, {"#5=VERTEX_POINT('", "#5=VERTEX_POINT("}},
+         "15",
+         true},
+        {{{"#2=VERTEX_POINT('',#3);\n", "#2=VERTEX_POI"}}, "2", true},  // a hole ends before #3
+        {{{"#3=", "x /* was: #3=CARTESIAN_POINT('old',(0.)); */ #3="}}, "", true},
         // Marks of quotes in mails, numbers of lines, blanks and line breaks that are none.
         {{{"\n", "\n> "}}, "", false},
         {{{"\n", "\n12: "}}, "", true},
@@ -600,6 +608,14 @@ TEST_F(Exchange, SectionsBesideTheHeader) {
     EXPECT_NE(written[0].find("<face/* #2 */1>=#20{part:'#2;'};<x>=($,@3,$);"), std::string::npos) << written[0];
     EXPECT_NE(written[0].find(references), std::string::npos) << written[0];
     EXPECT_EQ(made->p21_id(), 21u);
+
+    // What their texts and comments hold is nobody's business.
+    text = file("#1=VERTEX_POINT('a\n#77=B(1);',#2);\n/* was: #2=CARTESIAN_POINT('old',(0.)); /* */\n#2=NO_SUCH();");
+    read(text.insert(text.find("DATA;"), "ANCHOR;\n<a>='#77\nEND-ISO-10303-21;';/* #77=B(2); */\nENDSEC;\n"));
+    written = write();
+    EXPECT_EQ(written[1], "VERTEX_POINT('a#77=B(1);',#2)");
+    EXPECT_EQ(written[2], "NO_SUCH()");
+    EXPECT_EQ(written.size(), 3u);
 
     // What is no such section is left out.
     for (const char* broken : {"ANCHOR;<a>='x;ENDSEC;", "ANCHOR;nonsense;ENDSEC;", "REFERENCE;#4=<a;ENDSEC;"}) {

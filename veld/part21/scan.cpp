@@ -221,7 +221,7 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
 
 Span gap_after(const char* p, const Bounds& bounds) {
     const char* end = nullptr;  // of the last line, record or list
-    const char* first = p;      // what stands behind that
+    const char* first = p;      // character behind that
     // Odd blanks, numbers of lines and marks of quotes in mails can stand before a record in its line, but no values.
     bool in_values = false;
     for (;;) {
@@ -236,8 +236,7 @@ Span gap_after(const char* p, const Bounds& bounds) {
             in_values = false;
         }
         if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
-        in_values |= opens_value && token != first;
-        if (!in_values && begins_statement(p)) return {end ? end : p, p};
+        if (!in_values && (!opens_value || token == first) && begins_statement(p)) return {end ? end : p, p};
         in_values |= opens_value;
         // A hole can end right before a record.
         if (bounds.lost_records && begins_record(p) && bounds.lost_records->is_needed(p)) return {p, p};
