@@ -229,13 +229,13 @@ Span gap_after(const char* p, const Bounds& bounds) {
         const Span word = word_at(token);
         const char* after = in_values ? nullptr : comment_end(token, bounds);
         p = after ? after : word.size() ? word.end : token + std::max<std::size_t>(odd_blank(token), 1);
+        if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
         const bool opens_value = *token == '(' || *token == '\'' || (end && is_letter(*token));
         if (is_break(*token) || *token == ';' || *token == ')') {
             end = p;
             p = first = skip(p, bounds);
             in_values = false;
         }
-        if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
         if (!in_values && (!opens_value || token == first) && begins_statement(p)) return {end ? end : p, p};
         in_values |= opens_value;
         // A hole can end right before a record.
