@@ -240,7 +240,8 @@ Mended mend(Span record) {
     Head head;
     Scan scan;
     scan_record(head_at(joined.data(), bounds, head) ? head.text : joined.data(), bounds, scan);
-    if (scan.next == bounds.end)
+    const bool is_sound = scan.next == bounds.end;
+    if (is_sound)
         mended.text = std::move(joined);
     else
         Mender(joined, mended);
@@ -248,6 +249,8 @@ Mended mend(Span record) {
     mended.is_changed = !mended.slips.empty() || !mended.damage.empty();
     if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");
     if (!ended) mended.damage.push_back("The record does not end with a semicolon.");
+    if (!is_sound && !mended.is_changed && !mended.lossy)
+        mended.slips.push_back("Between values of this record stand characters that are no blanks.");
     return mended;
 }
 
