@@ -19,6 +19,7 @@ struct VeldAggregate::Own {
 };
 
 VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
+    m_number = large_number;
     if (capacity) reserve(capacity, sizeof(void*));
 }
 
@@ -145,21 +146,13 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 }
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
-    ++m_changes;
+    if (!++m_changes) ++m_number;
     if (!(m_flags & flag_walked)) return;
-    if (!m_changes) try {
-            VeldNotes::Note note{VeldNotes::Kind::number, nullptr, m_number};
-            if (note.number && note.number < large_number)
-                VeldNotes::of(this).put(this, VeldNotes::number_slot(), note);
-            m_number = std::max<std::uint64_t>(m_number, large_number) + 1;
-        } catch (const std::bad_alloc&) {  // it keeps its number, and iterators may miss as many changes
-        }
     if (VeldChangeLog* changes = this->changes()) changes->note({this, place, taken_out, value});
 }
 
 std::uint64_t VeldAggregate::changes_in(std::uint64_t state) noexcept {
-    std::uint64_t number = state & (2 * large_number - 1);
-    return (number < large_number ? 0 : number - large_number) << 16 | state >> 48;
+    return (state & (large_number - 1)) << 16 | state >> 48;
 }
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
@@ -424,7 +417,9 @@ void* VeldAggregate::other_element(unsigned i) {
 bool VeldAggregate::thin() noexcept {
     // Below this size moving the others up is no more work, and neither is it for a few.
     constexpr unsigned worth_it = 512, few = 16;
-    if (m_count < worth_it || is_noted() || m_changes % few != few - 1) return false;
+    if (m_count < worth_it || m_changes % few != few - 1) return false;
+    auto** elements = static_cast<void**>(m_data);
+    if (is_noted() && VeldNotes::of(this).has_any(this, elements, elements + m_count)) return false;
     VeldLargeAggregate* large = this->large(is_set());
     if (!large) return false;
     try {

@@ -60,6 +60,7 @@ public:
     std::vector<const char*> texts(const VeldObject* owner) const;
     // Those of the owner's marked slots whose objects are there meanwhile get them.
     void resolve(VeldObject* owner);
+    bool has_any(const VeldObject* owner, const void* begin, const void* end) const;  // of the slots from begin to end
     // The slots from begin to end moved.
     void shift(VeldObject* owner, const char* begin, const char* end, const char* to);
     void clear();

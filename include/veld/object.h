@@ -126,8 +126,7 @@ private:
 
     std::uint64_t m_number : 40;
     std::uint64_t m_flags : 8;
-    // Of an aggregate: how often elements changed their places. When this begins from 0 again, the number is noted and
-    // its place counts on from large_number.
+    // Of an aggregate: how often elements changed their places. m_number counts on, from large_number.
     std::uint64_t m_changes : 16;
 };
 
