@@ -25,7 +25,7 @@ VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
 
 VeldAggregate::~VeldAggregate() {
     VeldDesignSection* section = design_section();
-    if (section) section->store().forget_large(this);
+    if (section) section->store().large().erase(this);
     if (section || !m_capacity) return;
     delete static_cast<Own**>(m_data)[-1];
     release(m_data);
@@ -76,20 +76,12 @@ VeldChangeLog* VeldAggregate::changes() noexcept {
     return own ? &own->changes : nullptr;
 }
 
-inline VeldLargeAggregate* VeldAggregate::known_large(bool is_set) noexcept {
-    return is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
-}
-
-inline VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
-    VeldLargeAggregate* known = known_large(is_set);
-    return known ? known : make_large(is_set);
-}
-
-VeldLargeAggregate* VeldAggregate::make_large(bool is_set) noexcept {
-    VeldLargeAggregate* large = nullptr;
+VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
+    VeldLargeAggregate* large = is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
+    if (large) return large;
     if (VeldDesignSection* section = design_section()) {
         try {
-            large = &section->store().large(this);
+            large = &section->store().large()[this];
         } catch (const std::bad_alloc&) {
         }
     } else if (Own* own = this->own()) {
@@ -100,7 +92,7 @@ VeldLargeAggregate* VeldAggregate::make_large(bool is_set) noexcept {
 }
 
 void VeldAggregate::moved() noexcept {
-    if (VeldLargeAggregate* large = known_large(is_set())) large->index.moved();
+    if (is_set() && static_cast<VeldSet*>(this)->m_large) static_cast<VeldSet*>(this)->m_large->index.moved();
 }
 
 VeldDataPtr VeldAggregate::data() {
@@ -158,12 +150,12 @@ std::uint64_t VeldAggregate::changes_in(std::uint64_t state) noexcept {
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
     std::uint64_t missed = changes_in(this->state()) - changes_in(state);
     if (!missed) return walk;
-    VeldChangeLog::Part changes;
-    if (VeldChangeLog* log = this->changes()) changes = log->last(this, missed);
-    is_at_element &= changes.follow(walk.at, walk.end);
+    VeldChangeLog* log = changes();
+    if (log && !log->follow(this, missed, walk.at, walk.end)) is_at_element = false;
     walk.end = std::min<std::size_t>(walk.end, m_count);
     // Who takes out the value that an iterator is at means that element, though the first of its like goes.
-    if (is_at_element && walk.at < walk.end && changes.lost_before(walk.at, value_at(static_cast<unsigned>(walk.at))))
+    if (log && is_at_element && walk.at < walk.end &&
+        log->lost_before(this, missed, walk.at, value_at(static_cast<unsigned>(walk.at))))
         ++walk.at;
     walk.at = std::min<std::size_t>(walk.at, m_count);
     return walk;
@@ -322,8 +314,9 @@ char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
-    if (VeldLargeAggregate* large = known_large(is_set()))
-        large->index.replaced({static_cast<void**>(m_data), m_count, selects_in(type)}, index);
+    if (is_set() && static_cast<VeldSet*>(this)->m_large)
+        static_cast<VeldSet*>(this)->m_large->index.replaced({static_cast<void**>(m_data), m_count, selects_in(type)},
+                                                             index);
     return 1;
 }
 

@@ -116,8 +116,6 @@ private:
     Own* own() noexcept;
     VeldChangeLog* changes() noexcept;
     VeldLargeAggregate* large(bool is_set) noexcept;
-    VeldLargeAggregate* make_large(bool is_set) noexcept;
-    VeldLargeAggregate* known_large(bool is_set) noexcept;  // of a set that has been searched, else null
 
     // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
     // itself or, in a set of selects, of one that holds the same object.
