@@ -77,22 +77,27 @@ VeldChangeLog* VeldAggregate::changes() noexcept {
 }
 
 VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
-    VeldLargeAggregate* large = is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
+    VeldLargeAggregate* none = nullptr;
+    VeldLargeAggregate*& large = is_set ? static_cast<VeldSet*>(this)->m_large : none;
     if (large) return large;
-    if (VeldDesignSection* section = design_section()) {
-        try {
-            large = &section->store().large()[this];
+    if (VeldDesignSection* section = design_section()) try {
+            return large = &section->store().large()[this];
         } catch (const std::bad_alloc&) {
+            return nullptr;
         }
-    } else if (Own* own = this->own()) {
-        large = &own->large;
-    }
-    if (is_set) static_cast<VeldSet*>(this)->m_large = large;
-    return large;
+    Own* own = this->own();
+    return large = own ? &own->large : nullptr;
+}
+
+VeldGaps& VeldAggregate::gaps() noexcept { return *large(is_set())->gaps; }
+
+VeldElementIndex* VeldAggregate::known_index() noexcept {
+    VeldLargeAggregate* large = is_set() ? static_cast<VeldSet*>(this)->m_large : nullptr;
+    return large ? &large->index : nullptr;
 }
 
 void VeldAggregate::moved() noexcept {
-    if (is_set() && static_cast<VeldSet*>(this)->m_large) static_cast<VeldSet*>(this)->m_large->index.moved();
+    if (VeldElementIndex* index = known_index()) index->moved();
 }
 
 VeldDataPtr VeldAggregate::data() {
@@ -288,15 +293,14 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
-    if (index > m_count) index = m_count;
-    if (is_thinned() && index == m_count && add_behind_gaps(value)) return;
-    if (index == m_count && index < m_capacity && !is_thinned()) {
+    if (index >= m_count && is_thinned() && gaps().places() < m_capacity) {
+        gaps().add(static_cast<void**>(m_data), value);
         ++m_count;
         filled();
-    } else if (!make_room(index, sizeof(void*))) {
         return;
     }
-    static_cast<void**>(m_data)[index] = value;
+    if (index > m_count) index = m_count;
+    if (make_room(index, sizeof(void*))) static_cast<void**>(m_data)[index] = value;
 }
 
 void VeldAggregate::_insert(int value, unsigned index) {
@@ -314,9 +318,8 @@ char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
-    if (is_set() && static_cast<VeldSet*>(this)->m_large)
-        static_cast<VeldSet*>(this)->m_large->index.replaced({static_cast<void**>(m_data), m_count, selects_in(type)},
-                                                             index);
+    if (VeldElementIndex* known = known_index())
+        known->replaced({static_cast<void**>(m_data), m_count, selects_in(type)}, index);
     return 1;
 }
 
@@ -348,21 +351,21 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
 // What reads as null is found as null, so that all that a list shows can be taken out.
 unsigned VeldAggregate::place_of_null() {
     auto** elements = static_cast<void**>(m_data);
-    if (is_thinned()) return large(is_set())->gaps->place_of_null(elements);
+    if (is_thinned()) return gaps().place_of_null(elements);
     void** found = std::find_if_not(elements, elements + m_count, veld_is_object);
     return found == elements + m_count ? veld_not_found : static_cast<unsigned>(found - elements);
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
-    return place == veld_not_found || !is_thinned() ? place : large(is_set())->gaps->count_before(place);
+    return place == veld_not_found || !is_thinned() ? place : gaps().count_before(place);
 }
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
     if (!is_thinned() && !thin()) return take_out(place, sizeof(void*), &value);
-    VeldGaps& gaps = *large(is_set())->gaps;
+    VeldGaps& gaps = this->gaps();
     gaps.take_out(static_cast<void**>(m_data), place);
     --m_count;
     note_change(gaps.count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
@@ -395,7 +398,7 @@ void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
     unsigned place = i;
     if (is_thinned()) {
-        VeldGaps& gaps = *large(is_set())->gaps;
+        VeldGaps& gaps = this->gaps();
         if (gaps.pay())
             place = gaps.place_of(i);
         else
@@ -413,10 +416,10 @@ bool VeldAggregate::thin() noexcept {
     if (m_count < worth_it || m_changes % few != few - 1) return false;
     auto** elements = static_cast<void**>(m_data);
     if (is_noted() && VeldNotes::of(this).has_any(this, elements, elements + m_count)) return false;
-    VeldLargeAggregate* large = this->large(is_set());
+    VeldLargeAggregate* large = reserve(m_count + m_count / 4, sizeof(void*)) ? this->large(is_set()) : nullptr;
     if (!large) return false;
     try {
-        large->gaps.emplace(m_count);
+        large->gaps.emplace(m_count, m_capacity);
     } catch (const std::bad_alloc&) {
         return false;
     }
@@ -425,31 +428,9 @@ bool VeldAggregate::thin() noexcept {
 }
 
 void VeldAggregate::move_together() noexcept {
-    bool is_set = this->is_set();
-    VeldLargeAggregate* large = this->large(is_set);
+    VeldLargeAggregate* large = this->large(is_set());
     large->gaps->close(static_cast<void**>(m_data));
     large->gaps.reset();
+    large->index.moved();
     m_flags &= static_cast<std::uint8_t>(~flag_thinned);
-    if (is_set)
-        large->index.moved();
-    else
-        large->index = {};  // a list needs none without gaps
-}
-
-bool VeldAggregate::add_behind_gaps(void* value) noexcept {
-    constexpr unsigned share = 4;  // of the places: with so many gaps, closing them makes room enough
-    VeldGaps& gaps = *large(is_set())->gaps;
-    unsigned end = gaps.places();
-    if (end == m_capacity &&
-        (end - m_count > end / share || end == ~0u || !reserve(grown(end, end + 1), sizeof(void*))))
-        return false;
-    try {
-        gaps.add();
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
-    static_cast<void**>(m_data)[end] = value;
-    ++m_count;
-    filled();
-    return true;
 }

@@ -11,14 +11,14 @@ public:
     // What stands in a gap; it reads as a deleted object.
     static void* mark() { return const_cast<void**>(&no_object); }
 
-    explicit VeldGaps(unsigned count);  // of elements, none of which is taken out yet
+    VeldGaps(unsigned count, unsigned capacity);  // of elements, none of which is taken out yet
 
     unsigned places() const { return static_cast<unsigned>(m_sums.size() - 1); }
     unsigned count_before(unsigned place) const;
     unsigned place_of(unsigned i);
     unsigned place_of_null(void** elements);  // or veld_not_found
 
-    void add();  // a place behind the others
+    void add(void** elements, void* element);  // behind the others, where there is capacity
     void take_out(void** elements, unsigned place);
     void close(void** elements) const;  // moves them together, in front of nulls
     // False when single elements were looked at so often that it's less work to close the gaps.

@@ -6,6 +6,8 @@
 #include <iterator>
 
 class VeldChangeLog;
+class VeldElementIndex;
+class VeldGaps;
 struct VeldLargeAggregate;
 
 // Position that find answers for a value that is not there.
@@ -116,6 +118,8 @@ private:
     Own* own() noexcept;
     VeldChangeLog* changes() noexcept;
     VeldLargeAggregate* large(bool is_set) noexcept;
+    VeldElementIndex* known_index() noexcept;  // of a set that has been searched, else null
+    VeldGaps& gaps() noexcept;                 // of one that has some
 
     // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
     // itself or, in a set of selects, of one that holds the same object.
@@ -123,7 +127,6 @@ private:
     unsigned place_of_null();
     bool thin() noexcept;
     void move_together() noexcept;
-    bool add_behind_gaps(void* value) noexcept;  // false when they had better be closed
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
