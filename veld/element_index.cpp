@@ -134,7 +134,7 @@ void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
 void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const void* below) {
     bool is_below = false;
     VeldObject* object = object_in(elements.places[place], elements.selects, [&](VeldUnion* select) {
-        if (is_below) m_addresses.enter(select, place);
+        if (is_below) m_addresses.enter(select, place), m_is_nested = true;
         is_below |= select == below;
         watch(select);
     });
@@ -156,7 +156,8 @@ bool VeldElementIndex::read_news(const VeldElements& elements) {
         for (std::uint64_t end = m_sources[i].log->end(); m_sources[i].read != end;) {
             VeldUnion* select = m_sources[i].log->at(m_sources[i].read++);
             if (!select) return false;
-            for (unsigned place : m_addresses.all(select)) enter_held(elements, place, select);
+            for (unsigned place : m_addresses.all(select))
+                if (elements.places[place] == select || m_is_nested) enter_held(elements, place, select);
         }
     return true;
 }

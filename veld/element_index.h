@@ -76,6 +76,7 @@ private:
     Table m_addresses;  // of elements and of selects in them
     Table m_objects;
     std::vector<Source> m_sources;
+    bool m_is_nested = false;  // there are selects in selects
     unsigned m_entered = 0;   // elements so far; none when the index is to be built anew
     unsigned m_patience = 0;  // searches until then
 };
