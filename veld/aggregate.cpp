@@ -27,8 +27,9 @@ VeldAggregate::~VeldAggregate() {
     VeldDesignSection* section = design_section();
     if (section) section->store().large().erase(this);
     if (section || !m_capacity) return;
-    delete static_cast<Own**>(m_data)[-1];
-    release(m_data);
+    void** data = static_cast<void**>(m_data) - 1;
+    delete static_cast<Own*>(*data);
+    std::free(data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -107,24 +108,19 @@ VeldDataPtr VeldAggregate::data() {
 }
 
 // Outside designs each block has room for a pointer before it: see Own.
-void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
+static void* extend(VeldDesignSection* section, void* block, std::size_t old_size, std::size_t new_size) noexcept {
+    if (section) return section->store().extend(block, old_size, new_size);
     void* before = block ? static_cast<void**>(block) - 1 : nullptr;
     auto** place = static_cast<void**>(std::realloc(before, sizeof(void*) + new_size));
     if (place && !block) *place = nullptr;
     return place ? place + 1 : nullptr;
 }
 
-void VeldAggregate::release(void* block) noexcept {
-    VeldDesignSection* section = design_section();
-    section ? section->store().release(block) : std::free(static_cast<void**>(block) - 1);
-}
-
 bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
     if (capacity <= m_capacity) return true;
     void* held = m_capacity ? m_data : nullptr;
     std::size_t old_size = std::size_t{m_capacity} * element_size, new_size = std::size_t{capacity} * element_size;
-    void* data = extend(held, old_size, new_size);
+    void* data = extend(design_section(), held, old_size, new_size);
     if (!data) {
         veld_report_no_memory();
         return false;
@@ -396,15 +392,8 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 
 void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
-    unsigned place = i;
-    if (is_thinned()) {
-        VeldGaps& gaps = this->gaps();
-        if (gaps.pay())
-            place = gaps.place_of(i);
-        else
-            move_together();
-    }
-    void*& slot = static_cast<void**>(m_data)[place];
+    if (is_thinned() && !gaps().pay()) move_together();
+    void*& slot = static_cast<void**>(m_data)[is_thinned() ? gaps().place_of(i) : i];
     if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved && !_resolveExternal(&slot, nullptr, i))
         return nullptr;
     return veld_is_object(slot) ? slot : nullptr;

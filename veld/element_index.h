@@ -77,6 +77,6 @@ private:
     Table m_objects;
     std::vector<Source> m_sources;
     bool m_is_nested = false;  // there are selects in selects
-    unsigned m_entered = 0;   // elements so far; none when the index is to be built anew
-    unsigned m_patience = 0;  // searches until then
+    unsigned m_entered = 0;    // elements so far; none when the index is to be built anew
+    unsigned m_patience = 0;   // searches until then
 };

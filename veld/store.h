@@ -79,8 +79,6 @@ public:
     char* text(const char* text, std::size_t length) noexcept;
     // Makes a block larger, in place where that is possible.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
-    // Large blocks go back at once, others with the section.
-    void release(void* block) noexcept;
     const VeldRemnant* remnant(const char* text, std::size_t length) noexcept;
 
     // Offers memory that would be given back otherwise: pages of at most that size, which it may reduce, or null.

@@ -134,9 +134,6 @@ private:
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
     bool is_set();
-    // Memory that belongs to the aggregate.
-    void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
-    void release(void* block) noexcept;
     const char* noted_text(unsigned i);
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
