@@ -112,15 +112,12 @@ bool VeldElementIndex::catch_up(const VeldElements& elements) noexcept {
 }
 
 void VeldElementIndex::build(const VeldElements& elements) {
-    std::size_t slots = 64;
-    do {
-        do slots *= 2;
-        while (slots / 2 < elements.end);
-        m_addresses.clear(slots);
-        m_objects.clear(elements.selects ? slots : 1);
-        m_sources.clear();
-        for (m_entered = 0; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
-    } while (!m_addresses.has_room(slots / 4));  // with selects in selects
+    std::size_t slots = 128;
+    while (slots / 2 < elements.end) slots *= 2;
+    m_addresses.clear(m_is_nested ? 4 * slots : slots);
+    m_objects.clear(elements.selects ? slots : 1);
+    m_sources.clear();
+    for (m_entered = 0; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
 }
 
 void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
