@@ -46,7 +46,7 @@ unsigned VeldAggregate::recordSize() {
 }
 
 VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
-    settle();
+    close_gaps();
     return index < m_count ? static_cast<char*>(m_data) + std::size_t{index} * recordSize() : nullptr;
 }
 
@@ -64,7 +64,6 @@ char VeldAggregate::addObject(VeldObject* object) {
 
 bool VeldAggregate::is_set() { return classType()->aggregate_kind() == VeldAggregateKind::set; }
 
-// Null when there is no memory.
 VeldAggregate::Own* VeldAggregate::own() noexcept {
     Own*& own = static_cast<Own**>(m_data)[-1];
     if (!own) own = new (std::nothrow) Own;
@@ -102,7 +101,7 @@ void VeldAggregate::moved() noexcept {
 }
 
 VeldDataPtr VeldAggregate::data() {
-    settle();
+    close_gaps();
     moved();  // as far as we know
     return m_data;
 }
@@ -170,7 +169,7 @@ std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
 }
 
 bool VeldAggregate::make_room(unsigned index, unsigned element_size) noexcept {
-    settle();
+    close_gaps();
     if (m_count == ~0u) return false;  // there can't be more
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
@@ -204,7 +203,7 @@ void VeldAggregate::take_out(unsigned index, unsigned element_size, const void* 
 }
 
 char VeldAggregate::size(unsigned count, int) {
-    settle();
+    close_gaps();
     unsigned element_size = recordSize();
     if (count > m_count) {
         if (count > m_capacity && !reserve(count, element_size)) return 0;
@@ -237,7 +236,7 @@ const char* VeldAggregate::noted_text(unsigned i) {
 }
 
 bool VeldAggregate::reach(unsigned index) noexcept {
-    settle();
+    close_gaps();
     if (index < m_count) {
         forget_notes(index, index + 1);
         filled();
@@ -289,7 +288,7 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
-    if (index >= m_count && is_thinned() && gaps().places() < m_capacity) {
+    if (index >= m_count && has_gaps() && gaps().places() < m_capacity) {
         gaps().add(static_cast<void**>(m_data), value);
         ++m_count;
         filled();
@@ -337,8 +336,8 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);
     if (!value) return place_of_null();
     bool is_set = this->is_set();
-    VeldLargeAggregate* large = is_thinned() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
-    VeldElements elements{static_cast<void**>(m_data), is_thinned() ? large->gaps->places() : m_count,
+    VeldLargeAggregate* large = has_gaps() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
+    VeldElements elements{static_cast<void**>(m_data), has_gaps() ? large->gaps->places() : m_count,
                           is_set ? selects_in(type) : nullptr};
     auto* element = const_cast<void*>(value);
     return large ? large->index.find(elements, element) : VeldElementIndex::look_through(elements, element);
@@ -347,20 +346,20 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
 // What reads as null is found as null, so that all that a list shows can be taken out.
 unsigned VeldAggregate::place_of_null() {
     auto** elements = static_cast<void**>(m_data);
-    if (is_thinned()) return gaps().place_of_null(elements);
+    if (has_gaps()) return gaps().place_of_null(elements);
     void** found = std::find_if_not(elements, elements + m_count, veld_is_object);
     return found == elements + m_count ? veld_not_found : static_cast<unsigned>(found - elements);
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
-    return place == veld_not_found || !is_thinned() ? place : gaps().count_before(place);
+    return place == veld_not_found || !has_gaps() ? place : gaps().count_before(place);
 }
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
-    if (!is_thinned() && !thin()) return take_out(place, sizeof(void*), &value);
+    if (!has_gaps() && !begin_gaps()) return take_out(place, sizeof(void*), &value);
     VeldGaps& gaps = this->gaps();
     gaps.take_out(static_cast<void**>(m_data), place);
     --m_count;
@@ -392,19 +391,20 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 
 void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
-    if (is_thinned() && !gaps().pay()) move_together();
-    void*& slot = static_cast<void**>(m_data)[is_thinned() ? gaps().place_of(i) : i];
+    if (has_gaps() && !gaps().pay()) move_together();
+    void*& slot = static_cast<void**>(m_data)[has_gaps() ? gaps().place_of(i) : i];
     if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved && !_resolveExternal(&slot, nullptr, i))
         return nullptr;
     return veld_is_object(slot) ? slot : nullptr;
 }
 
-bool VeldAggregate::thin() noexcept {
+bool VeldAggregate::begin_gaps() noexcept {
     // Below this size moving the others up is no more work, and neither is it for a few.
     constexpr unsigned worth_it = 512, few = 16;
     if (m_count < worth_it || m_changes % few != few - 1) return false;
     auto** elements = static_cast<void**>(m_data);
     if (is_noted() && VeldNotes::of(this).has_any(this, elements, elements + m_count)) return false;
+    // With less room, new elements would soon want the gaps closed again.
     VeldLargeAggregate* large = reserve(m_count + m_count / 4, sizeof(void*)) ? this->large(is_set()) : nullptr;
     if (!large) return false;
     try {
@@ -412,7 +412,7 @@ bool VeldAggregate::thin() noexcept {
     } catch (const std::bad_alloc&) {
         return false;
     }
-    m_flags |= flag_thinned;
+    m_flags |= flag_gaps;
     return true;
 }
 
@@ -421,5 +421,5 @@ void VeldAggregate::move_together() noexcept {
     large->gaps->close(static_cast<void**>(m_data));
     large->gaps.reset();
     large->index.moved();
-    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
+    m_flags &= static_cast<std::uint8_t>(~flag_gaps);
 }

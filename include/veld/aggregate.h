@@ -80,11 +80,11 @@ protected:
 
     // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
     // elements in a row or looks at many of them. Meanwhile element i is not at m_data[i].
-    bool is_thinned() const noexcept { return m_flags & flag_thinned; }
+    bool has_gaps() const noexcept { return m_flags & flag_gaps; }
     // An element that is not simply there: behind gaps, unresolved, deleted or past the end.
     [[gnu::cold]] void* other_element(unsigned i);
-    void settle() noexcept {
-        if (is_thinned()) move_together();
+    void close_gaps() noexcept {
+        if (has_gaps()) move_together();
     }
 
     // Where an iterator stands. It follows its element when others are put in or taken out, and stands at the next one
@@ -102,7 +102,7 @@ protected:
     // For an iterator, which has nothing to follow as long as the state is this. Where there are gaps it never is.
     std::uint64_t walked_state() noexcept {
         if (!(m_flags & flag_walked)) m_flags |= flag_walked;
-        return state() & ~(std::uint64_t{flag_thinned} << 40);
+        return state() & ~(std::uint64_t{flag_gaps} << 40);
     }
 
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
@@ -113,7 +113,7 @@ protected:
     unsigned m_capacity = 0;
 
 private:
-    // These make what isn't there yet, and are null when there is no memory for it.
+    // These make what isn't there yet; they are null when there is no memory for it.
     struct Own;
     Own* own() noexcept;
     VeldChangeLog* changes() noexcept;
@@ -125,7 +125,7 @@ private:
     // itself or, in a set of selects, of one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
     unsigned place_of_null();
-    bool thin() noexcept;
+    bool begin_gaps() noexcept;  // elements that go leave some from now on; false when that isn't worth it
     void move_together() noexcept;
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
@@ -281,7 +281,7 @@ public:
     X* first() { return _element(0); }
     X* last() { return _element(Base::m_count - 1); }
     X* _element(unsigned i) {
-        if (i < Base::m_count && !Base::is_thinned())
+        if (i < Base::m_count && !Base::has_gaps())
             if (X* value = static_cast<X**>(Base::m_data)[i]; veld_is_object(value)) return value;
         return static_cast<X*>(Base::other_element(i));
     }
