@@ -120,22 +120,18 @@ void VeldElementIndex::build(const VeldElements& elements) {
     for (m_entered = 0; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
 }
 
-void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
+void VeldElementIndex::enter(const VeldElements& elements, unsigned place, const void* changed) {
     void* element = elements.places[place];
     if (!element || element == VeldGaps::mark()) return;  // nobody looks for these
-    m_addresses.enter(element, place);
-    if (elements.selects) enter_held(elements, place, element);
-}
-
-// What stands in the select that is the element, or only what stands in one of those in it.
-void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const void* below) {
-    bool is_below = false;
-    VeldObject* object = object_in(elements.places[place], elements.selects, [&](VeldUnion* select) {
-        if (is_below) m_addresses.enter(select, place), m_is_nested = true;
-        is_below |= select == below;
+    if (!changed) m_addresses.enter(changed = element, place);
+    if (!elements.selects) return;
+    bool is_new = false;
+    VeldObject* object = object_in(element, elements.selects, [&](VeldUnion* select) {
+        if (is_new) m_addresses.enter(select, place), m_is_nested = true;
+        is_new |= select == changed;
         watch(select);
     });
-    if (object && is_below) m_objects.enter(object, place);
+    if (object && is_new) m_objects.enter(object, place);
 }
 
 // Its log will tell when it gets another object.
@@ -154,7 +150,7 @@ bool VeldElementIndex::read_news(const VeldElements& elements) {
             VeldUnion* select = m_sources[i].log->at(m_sources[i].read++);
             if (!select) return false;
             for (unsigned place : m_addresses.all(select))
-                if (elements.places[place] == select || m_is_nested) enter_held(elements, place, select);
+                if (elements.places[place] == select || m_is_nested) enter(elements, place, select);
         }
     return true;
 }

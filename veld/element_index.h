@@ -69,8 +69,8 @@ private:
     bool catch_up(const VeldElements& elements) noexcept;
     bool read_news(const VeldElements& elements);
     void build(const VeldElements& elements);
-    void enter(const VeldElements& elements, unsigned place);
-    void enter_held(const VeldElements& elements, unsigned place, const void* below);
+    // The element, or only what a select gets that is the element or in it.
+    void enter(const VeldElements& elements, unsigned place, const void* changed = nullptr);
     void watch(VeldUnion* select);
 
     Table m_addresses;  // of elements and of selects in them
