@@ -120,13 +120,16 @@ void VeldElementIndex::build(const VeldElements& elements) {
     for (m_entered = 0; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
 }
 
-void VeldElementIndex::enter(const VeldElements& elements, unsigned place, const void* changed) {
+inline void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
     void* element = elements.places[place];
     if (!element || element == VeldGaps::mark()) return;  // nobody looks for these
-    if (!changed) m_addresses.enter(changed = element, place);
-    if (!elements.selects) return;
+    m_addresses.enter(element, place);
+    if (elements.selects) enter_held(elements, place, element);
+}
+
+void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const void* changed) {
     bool is_new = false;
-    VeldObject* object = object_in(element, elements.selects, [&](VeldUnion* select) {
+    VeldObject* object = object_in(elements.places[place], elements.selects, [&](VeldUnion* select) {
         if (is_new) m_addresses.enter(select, place), m_is_nested = true;
         is_new |= select == changed;
         watch(select);
@@ -150,7 +153,7 @@ bool VeldElementIndex::read_news(const VeldElements& elements) {
             VeldUnion* select = m_sources[i].log->at(m_sources[i].read++);
             if (!select) return false;
             for (unsigned place : m_addresses.all(select))
-                if (elements.places[place] == select || m_is_nested) enter(elements, place, select);
+                if (elements.places[place] == select || m_is_nested) enter_held(elements, place, select);
         }
     return true;
 }

@@ -69,8 +69,9 @@ private:
     bool catch_up(const VeldElements& elements) noexcept;
     bool read_news(const VeldElements& elements);
     void build(const VeldElements& elements);
-    // The element, or only what a select gets that is the element or in it.
-    void enter(const VeldElements& elements, unsigned place, const void* changed = nullptr);
+    void enter(const VeldElements& elements, unsigned place);
+    // What a select holds that is the element or in it.
+    void enter_held(const VeldElements& elements, unsigned place, const void* changed);
     void watch(VeldUnion* select);
 
     Table m_addresses;  // of elements and of selects in them
