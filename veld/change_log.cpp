@@ -21,8 +21,8 @@ void VeldChangeLog::forget_old() {
     std::size_t recent = std::size_t{1} << 18;
     std::unordered_map<const VeldAggregate*, std::size_t> counts;
     auto is_old = [&](const Change& change) {  // an aggregate that was deleted has no room
-        bool is_known = ++counts[change.aggregate] / 2 < change.aggregate->m_capacity;
-        return recent ? --recent, false : !is_known;
+        bool is_needed = ++counts[change.aggregate] / 2 < change.aggregate->m_capacity;
+        return recent ? --recent, false : !is_needed;
     };
     m_changes.erase(m_changes.begin(), std::remove_if(m_changes.rbegin(), m_changes.rend(), is_old).base());
     m_most = std::max(m_most, 2 * m_changes.size());

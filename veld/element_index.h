@@ -24,7 +24,7 @@ public:
     // The same without an index.
     static unsigned look_through(const VeldElements& elements, void* value);
 
-    // Another element stands in the place.
+    // Another element stands in the place now.
     void replaced(const VeldElements& elements, unsigned place) noexcept;
     // Elements changed their places.
     void moved() noexcept;
@@ -38,7 +38,7 @@ private:
         bool has_room(std::size_t count) const { return m_count + count <= m_mask / 4 * 3; }
         void enter(const void* address, unsigned place);
         template <class Is> unsigned find(const void* address, Is is_there);  // forgets some that aren't
-        std::vector<unsigned> all(const void* address);                       // and others
+        std::vector<unsigned> all(const void* address);                       // and some of other addresses
 
     private:
         static constexpr std::size_t most_steps = 32;
@@ -70,7 +70,7 @@ private:
     bool read_news(const VeldElements& elements);
     void build(const VeldElements& elements);
     void enter(const VeldElements& elements, unsigned place);
-    // What a select holds that is the element or in it.
+    // What is in the changed select, which is the element or in it.
     void enter_held(const VeldElements& elements, unsigned place, const void* changed);
     void watch(VeldUnion* select);
 
