@@ -115,13 +115,13 @@ static void* extend(VeldDesignSection* section, void* block, std::size_t old_siz
     return place ? place + 1 : nullptr;
 }
 
-bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
+bool VeldAggregate::reserve(unsigned capacity, unsigned element_size, bool is_needed) noexcept {
     if (capacity <= m_capacity) return true;
     void* held = m_capacity ? m_data : nullptr;
     std::size_t old_size = std::size_t{m_capacity} * element_size, new_size = std::size_t{capacity} * element_size;
     void* data = extend(design_section(), held, old_size, new_size);
     if (!data) {
-        veld_report_no_memory();
+        if (is_needed) veld_report_no_memory();
         return false;
     }
     if (is_noted() && held != data)
@@ -405,7 +405,7 @@ bool VeldAggregate::begin_gaps() noexcept {
     auto** elements = static_cast<void**>(m_data);
     if (is_noted() && VeldNotes::of(this).has_any(this, elements, elements + m_count)) return false;
     // With less room, new elements would soon want the gaps closed again.
-    VeldLargeAggregate* large = reserve(m_count + m_count / 4, sizeof(void*)) ? this->large(is_set()) : nullptr;
+    VeldLargeAggregate* large = reserve(m_count + m_count / 4, sizeof(void*), false) ? this->large(is_set()) : nullptr;
     if (!large) return false;
     try {
         large->gaps.emplace(m_count, m_capacity);

@@ -65,8 +65,9 @@ public:
 protected:
     virtual void _allocateElements(unsigned capacity);
 
-    // Storage for the elements, which keeps what is there. False when there is no memory.
-    bool reserve(unsigned capacity, unsigned element_size) noexcept;
+    // Storage for the elements, which keeps what is there. False when there is no memory; that is told if a value needs
+    // it.
+    bool reserve(unsigned capacity, unsigned element_size, bool is_needed = true) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
     bool make_room(unsigned index, unsigned element_size) noexcept;
     // Somebody takes out the value, and this element is the first that has it.
