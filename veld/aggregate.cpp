@@ -19,15 +19,17 @@ struct VeldAggregate::Own {
 };
 
 VeldAggregate::VeldAggregate(unsigned capacity) noexcept {
+    m_number = large_number;
     if (capacity) reserve(capacity, sizeof(void*));
 }
 
 VeldAggregate::~VeldAggregate() {
     VeldDesignSection* section = design_section();
-    if (section) section->store().forget_large(this);
+    if (section) section->store().large().erase(this);
     if (section || !m_capacity) return;
-    delete static_cast<Own**>(m_data)[-1];
-    release(m_data);
+    void** data = static_cast<void**>(m_data) - 1;
+    delete static_cast<Own*>(*data);
+    std::free(data);
 }
 
 VeldTypePtr& VeldAggregate::classType() { return veldtype_VeldAggregate; }
@@ -44,7 +46,7 @@ unsigned VeldAggregate::recordSize() {
 }
 
 VeldDataPtr VeldAggregate::slotAddress(VeldAttribute*, unsigned index) {
-    settle();
+    close_gaps();
     return index < m_count ? static_cast<char*>(m_data) + std::size_t{index} * recordSize() : nullptr;
 }
 
@@ -62,7 +64,6 @@ char VeldAggregate::addObject(VeldObject* object) {
 
 bool VeldAggregate::is_set() { return classType()->aggregate_kind() == VeldAggregateKind::set; }
 
-// Null when there is no memory.
 VeldAggregate::Own* VeldAggregate::own() noexcept {
     Own*& own = static_cast<Own**>(m_data)[-1];
     if (!own) own = new (std::nothrow) Own;
@@ -75,60 +76,52 @@ VeldChangeLog* VeldAggregate::changes() noexcept {
     return own ? &own->changes : nullptr;
 }
 
-inline VeldLargeAggregate* VeldAggregate::known_large(bool is_set) noexcept {
-    return is_set ? static_cast<VeldSet*>(this)->m_large : nullptr;
-}
-
-inline VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
-    VeldLargeAggregate* known = known_large(is_set);
-    return known ? known : make_large(is_set);
-}
-
-VeldLargeAggregate* VeldAggregate::make_large(bool is_set) noexcept {
-    VeldLargeAggregate* large = nullptr;
-    if (VeldDesignSection* section = design_section()) {
-        try {
-            large = &section->store().large(this);
+VeldLargeAggregate* VeldAggregate::large(bool is_set) noexcept {
+    VeldLargeAggregate* none = nullptr;
+    VeldLargeAggregate*& large = is_set ? static_cast<VeldSet*>(this)->m_large : none;
+    if (large) return large;
+    if (VeldDesignSection* section = design_section()) try {
+            return large = &section->store().large()[this];
         } catch (const std::bad_alloc&) {
+            return nullptr;
         }
-    } else if (Own* own = this->own()) {
-        large = &own->large;
-    }
-    if (is_set) static_cast<VeldSet*>(this)->m_large = large;
-    return large;
+    Own* own = this->own();
+    return large = own ? &own->large : nullptr;
+}
+
+VeldGaps& VeldAggregate::gaps() noexcept { return *large(is_set())->gaps; }
+
+VeldElementIndex* VeldAggregate::known_index() noexcept {
+    VeldLargeAggregate* large = is_set() ? static_cast<VeldSet*>(this)->m_large : nullptr;
+    return large ? &large->index : nullptr;
 }
 
 void VeldAggregate::moved() noexcept {
-    if (VeldLargeAggregate* large = known_large(is_set())) large->index.moved();
+    if (VeldElementIndex* index = known_index()) index->moved();
 }
 
 VeldDataPtr VeldAggregate::data() {
-    settle();
+    close_gaps();
     moved();  // as far as we know
     return m_data;
 }
 
 // Outside designs each block has room for a pointer before it: see Own.
-void* VeldAggregate::extend(void* block, std::size_t old_size, std::size_t new_size) noexcept {
-    if (VeldDesignSection* section = design_section()) return section->store().extend(block, old_size, new_size);
+static void* extend(VeldDesignSection* section, void* block, std::size_t old_size, std::size_t new_size) noexcept {
+    if (section) return section->store().extend(block, old_size, new_size);
     void* before = block ? static_cast<void**>(block) - 1 : nullptr;
     auto** place = static_cast<void**>(std::realloc(before, sizeof(void*) + new_size));
     if (place && !block) *place = nullptr;
     return place ? place + 1 : nullptr;
 }
 
-void VeldAggregate::release(void* block) noexcept {
-    VeldDesignSection* section = design_section();
-    section ? section->store().release(block) : std::free(static_cast<void**>(block) - 1);
-}
-
-bool VeldAggregate::reserve(unsigned capacity, unsigned element_size) noexcept {
+bool VeldAggregate::reserve(unsigned capacity, unsigned element_size, bool is_needed) noexcept {
     if (capacity <= m_capacity) return true;
     void* held = m_capacity ? m_data : nullptr;
     std::size_t old_size = std::size_t{m_capacity} * element_size, new_size = std::size_t{capacity} * element_size;
-    void* data = extend(held, old_size, new_size);
+    void* data = extend(design_section(), held, old_size, new_size);
     if (!data) {
-        veld_report_no_memory();
+        if (is_needed) veld_report_no_memory();
         return false;
     }
     if (is_noted() && held != data)
@@ -145,32 +138,24 @@ static unsigned grown(unsigned capacity, unsigned wanted) {
 }
 
 void VeldAggregate::note_change(unsigned place, unsigned taken_out, std::uint64_t value) noexcept {
-    ++m_changes;
+    if (!++m_changes) ++m_number;
     if (!(m_flags & flag_walked)) return;
-    if (!m_changes) try {
-            VeldNotes::Note note{VeldNotes::Kind::number, nullptr, m_number};
-            if (note.number && note.number < large_number)
-                VeldNotes::of(this).put(this, VeldNotes::number_slot(), note);
-            m_number = std::max<std::uint64_t>(m_number, large_number) + 1;
-        } catch (const std::bad_alloc&) {  // it keeps its number, and iterators may miss as many changes
-        }
     if (VeldChangeLog* changes = this->changes()) changes->note({this, place, taken_out, value});
 }
 
 std::uint64_t VeldAggregate::changes_in(std::uint64_t state) noexcept {
-    std::uint64_t number = state & (2 * large_number - 1);
-    return (number < large_number ? 0 : number - large_number) << 16 | state >> 48;
+    return (state & (large_number - 1)) << 16 | state >> 48;
 }
 
 VeldAggregate::Walk VeldAggregate::catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept {
     std::uint64_t missed = changes_in(this->state()) - changes_in(state);
     if (!missed) return walk;
-    VeldChangeLog::Part changes;
-    if (VeldChangeLog* log = this->changes()) changes = log->last(this, missed);
-    is_at_element &= changes.follow(walk.at, walk.end);
+    VeldChangeLog* log = changes();
+    if (log && !log->follow(this, missed, walk.at, walk.end)) is_at_element = false;
     walk.end = std::min<std::size_t>(walk.end, m_count);
     // Who takes out the value that an iterator is at means that element, though the first of its like goes.
-    if (is_at_element && walk.at < walk.end && changes.lost_before(walk.at, value_at(static_cast<unsigned>(walk.at))))
+    if (log && is_at_element && walk.at < walk.end &&
+        log->lost_before(this, missed, walk.at, value_at(static_cast<unsigned>(walk.at))))
         ++walk.at;
     walk.at = std::min<std::size_t>(walk.at, m_count);
     return walk;
@@ -184,7 +169,7 @@ std::uint64_t VeldAggregate::value_at(unsigned i) noexcept {
 }
 
 bool VeldAggregate::make_room(unsigned index, unsigned element_size) noexcept {
-    settle();
+    close_gaps();
     if (m_count == ~0u) return false;  // there can't be more
     if (m_count == m_capacity && !reserve(grown(m_capacity, m_count + 1), element_size)) return false;
     char* place = static_cast<char*>(m_data) + std::size_t{index} * element_size;
@@ -218,7 +203,7 @@ void VeldAggregate::take_out(unsigned index, unsigned element_size, const void* 
 }
 
 char VeldAggregate::size(unsigned count, int) {
-    settle();
+    close_gaps();
     unsigned element_size = recordSize();
     if (count > m_count) {
         if (count > m_capacity && !reserve(count, element_size)) return 0;
@@ -251,7 +236,7 @@ const char* VeldAggregate::noted_text(unsigned i) {
 }
 
 bool VeldAggregate::reach(unsigned index) noexcept {
-    settle();
+    close_gaps();
     if (index < m_count) {
         forget_notes(index, index + 1);
         filled();
@@ -303,15 +288,14 @@ void VeldAggregate::drop_texts(unsigned first, unsigned end) noexcept {
 void VeldAggregate::_allocateElements(unsigned capacity) { reserve(capacity, recordSize()); }
 
 void VeldAggregate::_insert(void* value, VeldTypePtr&, unsigned index) {
-    if (index > m_count) index = m_count;
-    if (is_thinned() && index == m_count && add_behind_gaps(value)) return;
-    if (index == m_count && index < m_capacity && !is_thinned()) {
+    if (index >= m_count && has_gaps() && gaps().places() < m_capacity) {
+        gaps().add(static_cast<void**>(m_data), value);
         ++m_count;
         filled();
-    } else if (!make_room(index, sizeof(void*))) {
         return;
     }
-    static_cast<void**>(m_data)[index] = value;
+    if (index > m_count) index = m_count;
+    if (make_room(index, sizeof(void*))) static_cast<void**>(m_data)[index] = value;
 }
 
 void VeldAggregate::_insert(int value, unsigned index) {
@@ -329,8 +313,8 @@ char VeldAggregate::_put(void* value, VeldTypePtr& type, unsigned index) {
     if (value && is_set() && place_of(value, type) != veld_not_found) return 1;
     if (!reach(index)) return 0;
     static_cast<void**>(m_data)[index] = value;
-    if (VeldLargeAggregate* large = known_large(is_set()))
-        large->index.replaced({static_cast<void**>(m_data), m_count, selects_in(type)}, index);
+    if (VeldElementIndex* known = known_index())
+        known->replaced({static_cast<void**>(m_data), m_count, selects_in(type)}, index);
     return 1;
 }
 
@@ -352,8 +336,8 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (is_noted()) VeldNotes::of(this).resolve(this);
     if (!value) return place_of_null();
     bool is_set = this->is_set();
-    VeldLargeAggregate* large = is_thinned() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
-    VeldElements elements{static_cast<void**>(m_data), is_thinned() ? large->gaps->places() : m_count,
+    VeldLargeAggregate* large = has_gaps() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
+    VeldElements elements{static_cast<void**>(m_data), has_gaps() ? large->gaps->places() : m_count,
                           is_set ? selects_in(type) : nullptr};
     auto* element = const_cast<void*>(value);
     return large ? large->index.find(elements, element) : VeldElementIndex::look_through(elements, element);
@@ -362,21 +346,21 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
 // What reads as null is found as null, so that all that a list shows can be taken out.
 unsigned VeldAggregate::place_of_null() {
     auto** elements = static_cast<void**>(m_data);
-    if (is_thinned()) return large(is_set())->gaps->place_of_null(elements);
+    if (has_gaps()) return gaps().place_of_null(elements);
     void** found = std::find_if_not(elements, elements + m_count, veld_is_object);
     return found == elements + m_count ? veld_not_found : static_cast<unsigned>(found - elements);
 }
 
 unsigned VeldAggregate::_find(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
-    return place == veld_not_found || !is_thinned() ? place : large(is_set())->gaps->count_before(place);
+    return place == veld_not_found || !has_gaps() ? place : gaps().count_before(place);
 }
 
 void VeldAggregate::_remove(const void* value, VeldTypePtr& type) {
     unsigned place = place_of(value, type);
     if (place == veld_not_found) return;
-    if (!is_thinned() && !thin()) return take_out(place, sizeof(void*), &value);
-    VeldGaps& gaps = *large(is_set())->gaps;
+    if (!has_gaps() && !begin_gaps()) return take_out(place, sizeof(void*), &value);
+    VeldGaps& gaps = this->gaps();
     gaps.take_out(static_cast<void**>(m_data), place);
     --m_count;
     note_change(gaps.count_before(place), 1, reinterpret_cast<std::uintptr_t>(value));
@@ -407,61 +391,35 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 
 void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
-    unsigned place = i;
-    if (is_thinned()) {
-        VeldGaps& gaps = *large(is_set())->gaps;
-        if (gaps.pay())
-            place = gaps.place_of(i);
-        else
-            move_together();
-    }
-    void*& slot = static_cast<void**>(m_data)[place];
+    if (has_gaps() && !gaps().pay()) move_together();
+    void*& slot = static_cast<void**>(m_data)[has_gaps() ? gaps().place_of(i) : i];
     if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved && !_resolveExternal(&slot, nullptr, i))
         return nullptr;
     return veld_is_object(slot) ? slot : nullptr;
 }
 
-bool VeldAggregate::thin() noexcept {
+bool VeldAggregate::begin_gaps() noexcept {
     // Below this size moving the others up is no more work, and neither is it for a few.
     constexpr unsigned worth_it = 512, few = 16;
-    if (m_count < worth_it || is_noted() || m_changes % few != few - 1) return false;
-    VeldLargeAggregate* large = this->large(is_set());
+    if (m_count < worth_it || m_changes % few != few - 1) return false;
+    auto** elements = static_cast<void**>(m_data);
+    if (is_noted() && VeldNotes::of(this).has_any(this, elements, elements + m_count)) return false;
+    // With less room, new elements would soon want the gaps closed again.
+    VeldLargeAggregate* large = reserve(m_count + m_count / 4, sizeof(void*), false) ? this->large(is_set()) : nullptr;
     if (!large) return false;
     try {
-        large->gaps.emplace(m_count);
+        large->gaps.emplace(m_count, m_capacity);
     } catch (const std::bad_alloc&) {
         return false;
     }
-    m_flags |= flag_thinned;
+    m_flags |= flag_gaps;
     return true;
 }
 
 void VeldAggregate::move_together() noexcept {
-    bool is_set = this->is_set();
-    VeldLargeAggregate* large = this->large(is_set);
+    VeldLargeAggregate* large = this->large(is_set());
     large->gaps->close(static_cast<void**>(m_data));
     large->gaps.reset();
-    m_flags &= static_cast<std::uint8_t>(~flag_thinned);
-    if (is_set)
-        large->index.moved();
-    else
-        large->index = {};  // a list needs none without gaps
-}
-
-bool VeldAggregate::add_behind_gaps(void* value) noexcept {
-    constexpr unsigned share = 4;  // of the places: with so many gaps, closing them makes room enough
-    VeldGaps& gaps = *large(is_set())->gaps;
-    unsigned end = gaps.places();
-    if (end == m_capacity &&
-        (end - m_count > end / share || end == ~0u || !reserve(grown(end, end + 1), sizeof(void*))))
-        return false;
-    try {
-        gaps.add();
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
-    static_cast<void**>(m_data)[end] = value;
-    ++m_count;
-    filled();
-    return true;
+    large->index.moved();
+    m_flags &= static_cast<std::uint8_t>(~flag_gaps);
 }

@@ -5,48 +5,51 @@
 #include <new>
 #include <unordered_map>
 
-void VeldChangeLog::make_place() noexcept {
+void VeldChangeLog::note(const Change& change) noexcept {
     try {
         if (m_changes.size() >= m_most) forget_old();
-        if (m_changes.size() == m_changes.capacity())
-            m_changes.reserve(std::max<std::size_t>(m_changes.size() * 2, 16));
-    } catch (const std::bad_alloc&) {
+        m_changes.push_back(change);
+    } catch (const std::bad_alloc&) {  // the older half makes room
         m_changes.erase(m_changes.begin(), m_changes.end() - static_cast<std::ptrdiff_t>(m_changes.size() / 2));
+        if (m_changes.size() < m_changes.capacity()) m_changes.push_back(change);
     }
 }
 
 // What remains is the last quarter of a million changes and, whatever happens to others, of each aggregate twice as
 // many as it has room for elements. An iterator that misses more than that may leave out elements or meet some again.
 void VeldChangeLog::forget_old() {
-    constexpr std::ptrdiff_t recent = std::ptrdiff_t{1} << 18;
+    std::size_t recent = std::size_t{1} << 18;
     std::unordered_map<const VeldAggregate*, std::size_t> counts;
-    auto kept = m_changes.end();
-    for (auto change = m_changes.end(); change != m_changes.begin();) {
-        const VeldAggregate* aggregate = (--change)->aggregate;  // if it was deleted, it has no room
-        if (++counts[aggregate] / 2 < aggregate->m_capacity || m_changes.end() - change <= recent) *--kept = *change;
-    }
-    m_changes.erase(m_changes.begin(), kept);
+    auto is_old = [&](const Change& change) {  // an aggregate that was deleted has no room
+        bool is_needed = ++counts[change.aggregate] / 2 < change.aggregate->m_capacity;
+        return recent ? --recent, false : !is_needed;
+    };
+    m_changes.erase(m_changes.begin(), std::remove_if(m_changes.rbegin(), m_changes.rend(), is_old).base());
     m_most = std::max(m_most, 2 * m_changes.size());
 }
 
-bool VeldChangeLog::Part::follow(std::size_t& at, std::size_t& end) const {
+bool VeldChangeLog::follow(const VeldAggregate* aggregate, std::uint64_t count, std::size_t& at,
+                           std::size_t& end) const {
+    auto change = m_changes.end();
+    while (count && change != m_changes.begin())
+        if ((--change)->aggregate == aggregate) --count;
     bool is_there = true;
-    for (const Change* change = m_begin; change != m_end; ++change) {
-        if (change->aggregate != m_aggregate) continue;
-        std::size_t first = change->place, count = change->taken_out;
-        auto moved = [=](std::size_t place) {
-            return place < first ? place : count ? std::max(place, first + count) - count : place + 1;
-        };
-        if (count && at == first) is_there = false;
-        at = moved(at);
-        end = moved(end);
+    for (; change != m_changes.end(); ++change) {
+        if (change->aggregate != aggregate) continue;
+        std::size_t first = change->place, behind = first + change->taken_out;
+        if (change->taken_out && at == first) is_there = false;
+        for (std::size_t* place : {&at, &end})
+            if (*place >= first) *place = change->taken_out ? std::max(*place, behind) - change->taken_out : *place + 1;
     }
     return is_there;
 }
 
-bool VeldChangeLog::Part::lost_before(std::size_t at, std::uint64_t value) const {
-    for (const Change* change = m_end; change != m_begin;) {
-        if ((--change)->aggregate != m_aggregate || change->place > at) continue;
+bool VeldChangeLog::lost_before(const VeldAggregate* aggregate, std::uint64_t count, std::size_t at,
+                                std::uint64_t value) const {
+    for (auto change = m_changes.end(); count && change != m_changes.begin();) {
+        if ((--change)->aggregate != aggregate) continue;
+        --count;
+        if (change->place > at) continue;
         if (change->value == value) return true;
         at = change->taken_out ? at + change->taken_out : at - 1;
     }

@@ -18,36 +18,15 @@ public:
         unsigned taken_out;   // from there on; none when one was put in
         std::uint64_t value;  // that somebody took out
     };
-    void note(const Change& change) noexcept {
-        if (m_changes.size() == m_changes.capacity()) make_place();
-        if (m_changes.size() < m_changes.capacity()) m_changes.push_back(change);
-    }
+    void note(const Change& change) noexcept;
 
-    // The last changes of one aggregate.
-    class Part {
-    public:
-        // Moves these positions with their elements; to the next element when theirs went. False when that was so at
-        // the first.
-        bool follow(std::size_t& at, std::size_t& end) const;
-        // Whether somebody took out such a value in front of the element that is there now.
-        bool lost_before(std::size_t at, std::uint64_t value) const;
-
-    private:
-        friend class VeldChangeLog;
-        const VeldAggregate* m_aggregate = nullptr;
-        const Change *m_begin = nullptr, *m_end = nullptr;
-    };
-    Part last(const VeldAggregate* aggregate, std::uint64_t count) const {
-        Part part;
-        part.m_aggregate = aggregate;
-        part.m_begin = part.m_end = m_changes.data() + m_changes.size();
-        while (count && part.m_begin != m_changes.data())
-            if ((--part.m_begin)->aggregate == aggregate) --count;
-        return part;
-    }
+    // The last `count` changes of an aggregate move these positions with their elements; to the next element when
+    // theirs went. False when that was so at the first.
+    bool follow(const VeldAggregate* aggregate, std::uint64_t count, std::size_t& at, std::size_t& end) const;
+    // Whether they took out such a value in front of the element that is there now.
+    bool lost_before(const VeldAggregate* aggregate, std::uint64_t count, std::size_t at, std::uint64_t value) const;
 
 private:
-    void make_place() noexcept;
     void forget_old();
 
     std::vector<Change> m_changes;

@@ -3,39 +3,42 @@
 #include <veld/store.h>
 #include <veld/union.h>
 
-void VeldElementIndex::Table::clear(std::size_t size) {
-    m_slots.assign(size, 0);
-    m_others.clear();
-    m_mask = size - 1;
-    m_room = size / 4 * 3;
+#include <algorithm>
+
+void VeldElementIndex::Table::clear(std::size_t slots) {
+    m_slots.assign(slots, 0);
+    m_beside.clear();
+    m_mask = slots - 1;
+    m_count = 0;
 }
 
-void VeldElementIndex::Table::enter_beside(const void* address, unsigned place) {
-    m_others[address].all.push_back(place);
+inline void VeldElementIndex::Table::enter(const void* address, unsigned place) {
+    ++m_count;
+    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i)
+        if (!slot(i)) return void(slot(i) = place + 1);
+    m_beside[address].push_back(place);
 }
 
 template <class Is> unsigned VeldElementIndex::Table::find(const void* address, Is is_there) {
     for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i) {
-        unsigned slot = m_slots[i & m_mask];
-        if (!slot) return veld_not_found;
-        if (is_there(slot - 1)) return slot - 1;
+        if (!slot(i)) return veld_not_found;
+        if (is_there(slot(i) - 1)) return slot(i) - 1;
     }
-    auto others = m_others.find(address);
-    if (others == m_others.end()) return veld_not_found;
-    auto& [all, first] = others->second;
-    while (first < all.size() && !is_there(all[first])) ++first;
-    return first < all.size() ? all[first] : veld_not_found;
+    auto beside = m_beside.find(address);
+    if (beside == m_beside.end()) return veld_not_found;
+    std::deque<unsigned>& places = beside->second;
+    while (!places.empty() && !is_there(places.front())) places.pop_front();
+    return places.empty() ? veld_not_found : places.front();
 }
 
-std::vector<unsigned> VeldElementIndex::Table::all(const void* address) const {
+std::vector<unsigned> VeldElementIndex::Table::all(const void* address) {
     std::vector<unsigned> places;
-    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i)
-        if (unsigned slot = m_slots[i & m_mask]; !slot)
-            return places;
-        else if (!std::count(places.begin(), places.end(), slot - 1))
-            places.push_back(slot - 1);
-    if (auto others = m_others.find(address); others != m_others.end())
-        places.insert(places.end(), others->second.all.begin(), others->second.all.end());
+    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i) {
+        if (!slot(i)) return places;
+        if (!std::count(places.begin(), places.end(), slot(i) - 1)) places.push_back(slot(i) - 1);
+    }
+    if (auto beside = m_beside.find(address); beside != m_beside.end())
+        places.insert(places.end(), beside->second.begin(), beside->second.end());
     return places;
 }
 
@@ -60,63 +63,18 @@ inline VeldObject* VeldElementIndex::object_in(void* select, VeldType* type) {
     return object_in(select, type, [](VeldUnion*) {});
 }
 
-void** VeldElementIndex::look_for_object(const VeldElements& elements, void* value) {
+unsigned VeldElementIndex::look_through(const VeldElements& elements, void* value) {
     void **begin = elements.places, **end = begin + elements.end;
     VeldType* selects = elements.selects;
-    VeldObject* object = object_in(value, selects);
-    return object ? std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; })
-                  : std::find(begin, end, value);
-}
-
-bool VeldElementIndex::has_room(const VeldElements& elements, std::uint64_t count) const {
-    return m_addresses.has_room(count) && (!elements.selects || m_objects.has_room(count));
-}
-
-// Its log will tell when it gets another object.
-inline void VeldElementIndex::watch(VeldUnion* select, std::size_t count) {
-    select->m_flags |= VeldUnion::flag_indexed;
-    const std::shared_ptr<VeldSelectLog>& log = VeldDesignSection::Store::of(select).selects();
-    for (const Source& source : m_sources)
-        if (source.log == log) return;
-    log->keep(count);
-    m_sources.push_back({log, log->end()});
-}
-
-// What stands in the select that is the element, or only what stands in one of those in it.
-void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const void* below) {
-    bool is_below = false;
-    VeldObject* object = object_in(elements.places[place], elements.selects, [&](VeldUnion* select) {
-        if (is_below) {
-            m_addresses.enter(select, place);
-            m_is_nested = true;
-        }
-        is_below |= select == below;
-        watch(select, elements.end);
-    });
-    if (object && is_below) m_objects.enter(object, place);
-}
-
-void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
-    void* element = elements.places[place];
-    if (!element || element == VeldGaps::mark()) return;  // nobody looks for these
-    m_addresses.enter(element, place);
-    if (elements.selects) enter_held(elements, place, element);
-}
-
-// False when it is not worth it yet, or there is no memory.
-inline bool VeldElementIndex::catch_up(const VeldElements& elements) noexcept {
-    if (!m_entered && m_patience) return --m_patience, false;
-    try {
-        if (!m_entered || !has_room(elements, elements.end - m_entered)) build(elements);
-        for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
-        return !has_news() || read_sources(elements);
-    } catch (const std::bad_alloc&) {
-        return put_off(elements.end), false;
-    }
+    VeldObject* object = selects ? object_in(value, selects) : nullptr;
+    void** found = object
+                       ? std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; })
+                       : std::find(begin, end, value);
+    return found == end ? veld_not_found : static_cast<unsigned>(found - begin);
 }
 
 unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexcept {
-    if ((m_entered != elements.end || has_news()) && !catch_up(elements)) return look_through(elements, value);
+    if ((m_entered != elements.end || news()) && !catch_up(elements)) return look_through(elements, value);
     void** places = elements.places;
     VeldType* selects = elements.selects;
     if (VeldObject* object = selects ? object_in(value, selects) : nullptr)
@@ -127,44 +85,73 @@ unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexc
 void VeldElementIndex::replaced(const VeldElements& elements, unsigned place) noexcept {
     if (place >= m_entered) return;
     try {
-        has_room(elements, 1) ? enter(elements, place) : put_off(0);
+        has_room(elements, 1) ? enter(elements, place) : build(elements);
     } catch (const std::bad_alloc&) {
-        put_off(elements.end);
+        moved();
     }
 }
 
 void VeldElementIndex::moved() noexcept {
-    if (m_entered) put_off(32);
+    constexpr unsigned worth_it = 32;
+    if (m_entered) m_patience = worth_it;
+    m_entered = 0;
 }
 
-void VeldElementIndex::put_off(unsigned searches) noexcept {
-    m_entered = 0;
-    m_patience = searches;
+// False when it is not worth it yet, or there is no memory.
+bool VeldElementIndex::catch_up(const VeldElements& elements) noexcept {
+    if (!m_entered && m_patience) return --m_patience, false;
+    try {
+        std::uint64_t news = this->news();
+        if (m_entered && news > elements.end) return moved(), false;  // beginning anew is less work
+        if (!m_entered || !has_room(elements, news + elements.end - m_entered)) build(elements);
+        for (; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
+        return !news || read_news(elements) || (moved(), false);
+    } catch (const std::bad_alloc&) {
+        return moved(), false;
+    }
 }
 
 void VeldElementIndex::build(const VeldElements& elements) {
-    std::size_t size = 64;
-    do {
-        do size *= 2;
-        while (size / 2 < elements.end);
-        m_addresses.clear(size);
-        m_objects.clear(elements.selects ? size : 0);
-        m_sources.clear();
-        for (m_entered = 0; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
-    } while (!has_room(elements, size / 4));  // with selects in selects
+    std::size_t slots = 128;
+    while (slots / 2 < elements.end) slots *= 2;
+    m_addresses.clear(m_is_nested ? 4 * slots : slots);
+    m_objects.clear(elements.selects ? slots : 1);
+    m_sources.clear();
+    for (m_entered = 0; m_entered < elements.end; ++m_entered) enter(elements, m_entered);
 }
 
-// False when there are so many changes that it is less work to build the index anew, some time.
-bool VeldElementIndex::read_sources(const VeldElements& elements) {
-    constexpr unsigned patience = 8;
-    std::uint64_t missed = 0;
-    for (const Source& source : m_sources) missed += source.log->end() - source.read;
-    if (missed > elements.end) return put_off(patience), false;
-    if (!has_room(elements, missed)) build(elements);
-    for (std::size_t i = 0; i < m_sources.size(); ++i)
+inline void VeldElementIndex::enter(const VeldElements& elements, unsigned place) {
+    void* element = elements.places[place];
+    if (!element || element == VeldGaps::mark()) return;  // nobody looks for these
+    m_addresses.enter(element, place);
+    if (elements.selects) enter_held(elements, place, element);
+}
+
+void VeldElementIndex::enter_held(const VeldElements& elements, unsigned place, const void* changed) {
+    bool is_new = false;
+    VeldObject* object = object_in(elements.places[place], elements.selects, [&](VeldUnion* select) {
+        if (is_new) m_addresses.enter(select, place), m_is_nested = true;
+        is_new |= select == changed;
+        watch(select);
+    });
+    if (object && is_new) m_objects.enter(object, place);
+}
+
+// Its log will tell when it gets another object.
+void VeldElementIndex::watch(VeldUnion* select) {
+    select->m_flags |= VeldUnion::flag_indexed;
+    const std::shared_ptr<VeldSelectLog>& log = VeldDesignSection::Store::of(select).selects();
+    for (const Source& source : m_sources)
+        if (source.log == log) return;
+    m_sources.push_back({log, log->end()});
+}
+
+// False when some are forgotten.
+bool VeldElementIndex::read_news(const VeldElements& elements) {
+    for (std::size_t i = 0; i < m_sources.size(); ++i)  // there may be others soon
         for (std::uint64_t end = m_sources[i].log->end(); m_sources[i].read != end;) {
             VeldUnion* select = m_sources[i].log->at(m_sources[i].read++);
-            if (!select) return put_off(patience), false;
+            if (!select) return false;
             for (unsigned place : m_addresses.all(select))
                 if (elements.places[place] == select || m_is_nested) enter_held(elements, place, select);
         }

@@ -5,7 +5,9 @@
 
 static unsigned lowest_bit(unsigned number) { return number & (~number + 1); }
 
-VeldGaps::VeldGaps(unsigned count) : m_sums(std::size_t{count} + 1) {
+VeldGaps::VeldGaps(unsigned count, unsigned capacity) {
+    m_sums.reserve(std::size_t{capacity} + 1);
+    m_sums.resize(std::size_t{count} + 1);
     for (unsigned i = 1; i <= count; ++i) m_sums[i] = lowest_bit(i);
 }
 
@@ -33,7 +35,8 @@ unsigned VeldGaps::place_of_null(void** elements) {
     return found == end ? veld_not_found : m_no_null_before;
 }
 
-void VeldGaps::add() {
+void VeldGaps::add(void** elements, void* element) {
+    elements[places()] = element;
     unsigned last = places() + 1, sum = 1;
     for (unsigned i = last - 1; i != last - lowest_bit(last); i -= lowest_bit(i)) sum += m_sums[i];
     m_sums.push_back(sum);

@@ -11,14 +11,15 @@ public:
     // What stands in a gap; it reads as a deleted object.
     static void* mark() { return const_cast<void**>(&no_object); }
 
-    explicit VeldGaps(unsigned count);  // of elements, none of which is taken out yet
+    // None of the elements is taken out yet. Others have room behind them, up to the capacity.
+    VeldGaps(unsigned count, unsigned capacity);
 
     unsigned places() const { return static_cast<unsigned>(m_sums.size() - 1); }
     unsigned count_before(unsigned place) const;
     unsigned place_of(unsigned i);
     unsigned place_of_null(void** elements);  // or veld_not_found
 
-    void add();  // a place behind the others
+    void add(void** elements, void* element);  // behind the others
     void take_out(void** elements, unsigned place);
     void close(void** elements) const;  // moves them together, in front of nulls
     // False when single elements were looked at so often that it's less work to close the gaps.

@@ -61,6 +61,10 @@ void VeldNotes::resolve(VeldObject* owner) {
     for (void* slot : slots) veld_access_object(owner, slot);
 }
 
+bool VeldNotes::has_any(const VeldObject* owner, const void* begin, const void* end) const {
+    return m_notes.lower_bound({owner, begin}) != m_notes.lower_bound({owner, end});
+}
+
 void VeldNotes::shift(VeldObject* owner, const char* begin, const char* end, const char* to) {
     std::vector<std::pair<const char*, Note>> shifted;
     auto note = m_notes.lower_bound({owner, begin});

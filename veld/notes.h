@@ -33,7 +33,7 @@ public:
         partials,  // partial records for which the object has no part (slot: null)
         keyword,   // the names under which a file held the record or its parts, with blanks between them, and a bit for
                    // each value that it had no place for (slot: null + 1)
-        number,    // an object's number, when it is too large for the object (slot: null + 2)
+        number,    // an object's number, when the object has no room for it (slot: null + 2)
         length,    // how many values a record has for the entity, and the text of those beyond (slot: its type)
         single,    // an aggregate's only value had no parentheses around it (slot: null + 3)
         zeros,     // a bit for each of some slots whose zero is a value, and for each whose zero is none
@@ -60,6 +60,7 @@ public:
     std::vector<const char*> texts(const VeldObject* owner) const;
     // Those of the owner's marked slots whose objects are there meanwhile get them.
     void resolve(VeldObject* owner);
+    bool has_any(const VeldObject* owner, const void* begin, const void* end) const;  // of the slots from begin to end
     // The slots from begin to end moved.
     void shift(VeldObject* owner, const char* begin, const char* end, const char* to);
     void clear();

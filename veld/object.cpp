@@ -53,7 +53,7 @@ VeldDesign* VeldObject::design() {
 bool VeldObject::isDesign() { return dynamic_cast<VeldDesign*>(this) != nullptr; }
 
 std::uint64_t VeldObject::noted_number() const noexcept {
-    const VeldNotes::Note* note = VeldNotes::of(this).find(this, VeldNotes::number_slot());
+    const VeldNotes::Note* note = is_noted() ? VeldNotes::of(this).find(this, VeldNotes::number_slot()) : nullptr;
     return note ? note->number : 0;
 }
 

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
 #include <mutex>
+#include <new>
 #include <vector>
 
 class VeldUnion;
@@ -14,17 +14,27 @@ class VeldUnion;
 // serves all threads, hence the lock.
 class VeldSelectLog {
 public:
-    void add(VeldUnion* select) noexcept;
-    std::uint64_t end() const noexcept { return m_end.load(std::memory_order_acquire); }
-    // The select that came in as the i-th, or null when that is no longer known.
-    VeldUnion* at(std::uint64_t i);
-    // From now on the log may forget older ones each time there are so many, for then it takes an index as long to read
-    // them as to begin anew.
-    void keep(std::size_t count);
+    void add(VeldUnion* select) noexcept {
+        constexpr std::size_t most = 1 << 16;  // so seldom, indexes may as well begin anew
+        std::lock_guard<std::mutex> lock(m_mutex);
+        if (m_selects.size() == most) m_selects.clear();
+        try {
+            m_selects.push_back(select);
+        } catch (const std::bad_alloc&) {
+            m_selects.clear();  // also this one is unknown then
+        }
+        ++m_end;
+    }
+    std::uint64_t end() const noexcept { return m_end; }
+    // The select that came in as the i-th, or null when that is forgotten.
+    VeldUnion* at(std::uint64_t i) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        std::uint64_t back = m_end - i;
+        return back <= m_selects.size() ? m_selects[m_selects.size() - back] : nullptr;
+    }
 
 private:
     std::mutex m_mutex;
-    std::vector<VeldUnion*> m_selects;
-    std::size_t m_most = 1024;
+    std::vector<VeldUnion*> m_selects;  // the last ones
     std::atomic<std::uint64_t> m_end{0};
 };

@@ -140,13 +140,6 @@ void* VeldDesignSection::Store::extend(void* block, std::size_t old_size, std::s
     return copy;
 }
 
-void VeldDesignSection::Store::release(void* block) noexcept {
-    if (VeldDesignSection::of(block)) return;
-    Block* old_block = static_cast<Block*>(block) - 1;
-    leave(old_block);
-    std::free(old_block);
-}
-
 char* VeldDesignSection::Store::text(const char* text, std::size_t length) noexcept {
     if (length == 0) return empty_text;
     char* copy = static_cast<char*>(allocate(length + 1));

@@ -79,8 +79,6 @@ public:
     char* text(const char* text, std::size_t length) noexcept;
     // Makes a block larger, in place where that is possible.
     void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
-    // Large blocks go back at once, others with the section.
-    void release(void* block) noexcept;
     const VeldRemnant* remnant(const char* text, std::size_t length) noexcept;
 
     // Offers memory that would be given back otherwise: pages of at most that size, which it may reduce, or null.
@@ -92,14 +90,7 @@ public:
     VeldNotes& notes() { return m_notes; }
     VeldChangeLog& changes() { return m_changes; }
     const std::shared_ptr<VeldSelectLog>& selects() { return m_selects; }
-    VeldLargeAggregate& large(const VeldAggregate* aggregate) {
-        if (m_last_large.first != aggregate) m_last_large = {aggregate, &m_large[aggregate]};
-        return *m_last_large.second;
-    }
-    void forget_large(const VeldAggregate* aggregate) {
-        m_large.erase(aggregate);
-        m_last_large = {};
-    }
+    std::unordered_map<const VeldAggregate*, VeldLargeAggregate>& large() { return m_large; }
     // What a file held for texts that would be written otherwise.
     std::unordered_map<const char*, const char*>& forms() { return m_forms; }
 
@@ -128,7 +119,6 @@ private:
     VeldChangeLog m_changes;
     std::shared_ptr<VeldSelectLog> m_selects = std::make_shared<VeldSelectLog>();
     std::unordered_map<const VeldAggregate*, VeldLargeAggregate> m_large;
-    std::pair<const VeldAggregate*, VeldLargeAggregate*> m_last_large{};  // who asks often asks for the same
     std::unordered_map<const char*, const char*> m_forms;
 };
 

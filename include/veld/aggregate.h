@@ -6,6 +6,8 @@
 #include <iterator>
 
 class VeldChangeLog;
+class VeldElementIndex;
+class VeldGaps;
 struct VeldLargeAggregate;
 
 // Position that find answers for a value that is not there.
@@ -63,8 +65,9 @@ public:
 protected:
     virtual void _allocateElements(unsigned capacity);
 
-    // Storage for the elements, which keeps what is there. False when there is no memory.
-    bool reserve(unsigned capacity, unsigned element_size) noexcept;
+    // Storage for the elements, which keeps what is there. False when there is no memory; that is told if a value needs
+    // it.
+    bool reserve(unsigned capacity, unsigned element_size, bool is_needed = true) noexcept;
     // Room for one more element at the position (at most the count), later ones moved up.
     bool make_room(unsigned index, unsigned element_size) noexcept;
     // Somebody takes out the value, and this element is the first that has it.
@@ -78,11 +81,11 @@ protected:
 
     // Large aggregates from which objects are taken out one by one leave the places empty, until somebody needs the
     // elements in a row or looks at many of them. Meanwhile element i is not at m_data[i].
-    bool is_thinned() const noexcept { return m_flags & flag_thinned; }
+    bool has_gaps() const noexcept { return m_flags & flag_gaps; }
     // An element that is not simply there: behind gaps, unresolved, deleted or past the end.
     [[gnu::cold]] void* other_element(unsigned i);
-    void settle() noexcept {
-        if (is_thinned()) move_together();
+    void close_gaps() noexcept {
+        if (has_gaps()) move_together();
     }
 
     // Where an iterator stands. It follows its element when others are put in or taken out, and stands at the next one
@@ -100,7 +103,7 @@ protected:
     // For an iterator, which has nothing to follow as long as the state is this. Where there are gaps it never is.
     std::uint64_t walked_state() noexcept {
         if (!(m_flags & flag_walked)) m_flags |= flag_walked;
-        return state() & ~(std::uint64_t{flag_thinned} << 40);
+        return state() & ~(std::uint64_t{flag_gaps} << 40);
     }
 
     // What a file held instead of the simple value i, which is 0, -1 or null; without such a text null.
@@ -111,21 +114,20 @@ protected:
     unsigned m_capacity = 0;
 
 private:
-    // These make what isn't there yet, and are null when there is no memory for it.
+    // These make what isn't there yet; they are null when there is no memory for it.
     struct Own;
     Own* own() noexcept;
     VeldChangeLog* changes() noexcept;
     VeldLargeAggregate* large(bool is_set) noexcept;
-    VeldLargeAggregate* make_large(bool is_set) noexcept;
-    VeldLargeAggregate* known_large(bool is_set) noexcept;  // of a set that has been searched, else null
+    VeldElementIndex* known_index() noexcept;  // of a set that has been searched, else null
+    VeldGaps& gaps() noexcept;                 // of one that has some
 
     // Elements have places in storage, which are their positions unless there are gaps. This is that of the value
     // itself or, in a set of selects, of one that holds the same object.
     unsigned place_of(const void* value, VeldTypePtr& type);
     unsigned place_of_null();
-    bool thin() noexcept;
+    bool begin_gaps() noexcept;  // elements that go leave some from now on; false when that isn't worth it
     void move_together() noexcept;
-    bool add_behind_gaps(void* value) noexcept;  // false when they had better be closed
 
     static constexpr std::uint64_t no_value = ~std::uint64_t{0};
     std::uint64_t value_at(unsigned i) noexcept;
@@ -133,9 +135,6 @@ private:
     void note_change(unsigned place, unsigned taken_out, std::uint64_t value = no_value) noexcept;  // 0: one was put in
     [[gnu::cold]] Walk catch_up(Walk walk, std::uint64_t state, bool is_at_element) noexcept;       // in registers
     bool is_set();
-    // Memory that belongs to the aggregate.
-    void* extend(void* block, std::size_t old_size, std::size_t new_size) noexcept;
-    void release(void* block) noexcept;
     const char* noted_text(unsigned i);
     void forget_notes(unsigned first, unsigned end) noexcept;  // of these elements
 
@@ -283,7 +282,7 @@ public:
     X* first() { return _element(0); }
     X* last() { return _element(Base::m_count - 1); }
     X* _element(unsigned i) {
-        if (i < Base::m_count && !Base::is_thinned())
+        if (i < Base::m_count && !Base::has_gaps())
             if (X* value = static_cast<X**>(Base::m_data)[i]; veld_is_object(value)) return value;
         return static_cast<X*>(Base::other_element(i));
     }

@@ -107,7 +107,7 @@ protected:
         flag_noted = 2,        // the section keeps notes on some of its values
         flag_managed = 4,      // managers are attached
         flag_provisional = 8,  // an aggregate that a getter made and nobody has filled
-        flag_thinned = 16,     // an aggregate with gaps
+        flag_gaps = 16,        // an aggregate with gaps
         flag_owned = 32,       // an aggregate that a getter made and that goes with its object
         flag_walked = 64,      // an aggregate that iterators may stand in
         flag_indexed = 128,    // a select whose changes an index waits for
@@ -126,8 +126,7 @@ private:
 
     std::uint64_t m_number : 40;
     std::uint64_t m_flags : 8;
-    // Of an aggregate: how often elements changed their places. When this begins from 0 again, the number is noted and
-    // its place counts on from large_number.
+    // Of an aggregate: how often elements changed their places. m_number counts on, from large_number.
     std::uint64_t m_changes : 16;
 };
 

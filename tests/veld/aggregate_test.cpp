@@ -489,6 +489,7 @@ TEST(Aggregates, LargeOnesLoseManySingleElements) {
         using Aggregate = std::remove_pointer_t<decltype(make())>;
         auto thin = [&](auto take_out) {
             Aggregate* all = make();
+            all->oid(7);  // a note on it, though not on its elements
             for (shp_point* point : points) all->add(point);
             take_out(all);
             EXPECT_EQ(all->size(), even.size());
