@@ -6,7 +6,7 @@
 #include <algorithm>
 
 void VeldElementIndex::Table::clear(std::size_t slots) {
-    m_slots.assign(slots, 0);
+    m_slots.assign(slots, {});
     m_beside.clear();
     m_mask = slots - 1;
     m_count = 0;
@@ -14,15 +14,18 @@ void VeldElementIndex::Table::clear(std::size_t slots) {
 
 inline void VeldElementIndex::Table::enter(const void* address, unsigned place) {
     ++m_count;
-    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i)
-        if (!slot(i)) return void(slot(i) = place + 1);
+    const unsigned hash = hash_of(address);
+    for (std::size_t i = hash, end = i + most_steps; i != end; ++i)
+        if (slot(i).place == veld_not_found) return void(slot(i) = {place, hash});
     m_beside[address].push_back(place);
 }
 
 template <class Is> unsigned VeldElementIndex::Table::find(const void* address, Is is_there) {
-    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i) {
-        if (!slot(i)) return veld_not_found;
-        if (is_there(slot(i) - 1)) return slot(i) - 1;
+    const unsigned hash = hash_of(address);
+    for (std::size_t i = hash, end = i + most_steps; i != end; ++i) {
+        const Slot known = slot(i);
+        if (known.place == veld_not_found) return veld_not_found;
+        if (known.hash == hash && is_there(known.place)) return known.place;
     }
     auto beside = m_beside.find(address);
     if (beside == m_beside.end()) return veld_not_found;
@@ -33,9 +36,11 @@ template <class Is> unsigned VeldElementIndex::Table::find(const void* address, 
 
 std::vector<unsigned> VeldElementIndex::Table::all(const void* address) {
     std::vector<unsigned> places;
-    for (std::size_t i = hash(address), end = i + most_steps; i != end; ++i) {
-        if (!slot(i)) return places;
-        if (!std::count(places.begin(), places.end(), slot(i) - 1)) places.push_back(slot(i) - 1);
+    const unsigned hash = hash_of(address);
+    for (std::size_t i = hash, end = i + most_steps; i != end; ++i) {
+        const Slot known = slot(i);
+        if (known.place == veld_not_found) return places;
+        if (known.hash == hash && !std::count(places.begin(), places.end(), known.place)) places.push_back(known.place);
     }
     if (auto beside = m_beside.find(address); beside != m_beside.end())
         places.insert(places.end(), beside->second.begin(), beside->second.end());

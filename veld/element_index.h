@@ -42,12 +42,15 @@ private:
 
     private:
         static constexpr std::size_t most_steps = 32;
-        static std::size_t hash(const void* address) {
-            return (reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32;
+        struct Slot {
+            unsigned place = veld_not_found, hash = 0;  // the latter tells most other addresses without their elements
+        };
+        static unsigned hash_of(const void* address) {
+            return static_cast<unsigned>((reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32);
         }
-        unsigned& slot(std::size_t i) { return m_slots[i & m_mask]; }
+        Slot& slot(std::size_t i) { return m_slots[i & m_mask]; }
 
-        std::vector<unsigned> m_slots;  // places + 1, or 0
+        std::vector<Slot> m_slots;
         std::unordered_map<const void*, std::deque<unsigned>> m_beside;
         std::size_t m_mask = 0;
         std::size_t m_count = 0;
