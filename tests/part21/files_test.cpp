@@ -408,6 +408,9 @@ TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
         {"#1=DIRECTION('a',(1.))" + hole + "b',(1.));", "DIRECTION('a',(1.))"},
         {"#1=NO_SUCH(1" + hole + "2);", "NO_SUCH($)"},
         {"#1=DIRECTION('a',(1.));" + hole, "DIRECTION('a',(1.))"},
+        {"#1=DIRECTION('a',(1.));\n#" + hole,
+         "DIRECTION('a',(1.))"},  // of another record only this remains, or its end
+        {"#1=DIRECTION('a',(1.));\n,$,$);", "DIRECTION('a',(1.))"},
         {"#1=DIRECTION('a',(1.,\0\n2.));\0"s, "DIRECTION('a',(1.,2.))", false},
         {"#1=NO_SUCH('a',\0\n2);"s, "NO_SUCH('a',2)", false},
         {"#1=NO_SUCH('a',/* \0\n */2);"s, "NO_SUCH('a',/*  */2)", false},

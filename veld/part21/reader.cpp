@@ -197,11 +197,13 @@ void VeldP21Reader::leave_out(const char* p) {
     Span gap = gap_after(p, m_bounds);
     m_next = gap.end;
     const char* end = trimmed(p, gap.begin);
-    const char* word = p;
-    while (word < end && !is_name(*word)) word += std::max<std::size_t>(odd_blank(word), 1);
+    // Of a lost record, a parenthesis or a zero may be all that remains.
+    const char* rest = p;
+    while (rest < end && !is_name(*rest) && !std::strchr("#$*'\"(),;=./!", *rest))
+        rest += std::max<std::size_t>(odd_blank(rest), 1);
     if (!*p)
         m_messages.loss(0, p, "A part of the file is overwritten with zeros: what was there is lost.");
-    else if (word >= end)
+    else if (rest >= end)
         m_messages.error(0, p, "These characters belong to nothing and were left out: \"%.*s\".", printed(end - p), p);
     else
         m_messages.loss(0, p, "This is no record and was left out: \"%.*s\".", printed(end - p), p);
