@@ -29,6 +29,14 @@ bool LostRecords::is_needed(const char* record) {
     return std::binary_search(m_needed.begin(), m_needed.end(), number_at(record));
 }
 
+bool LostRecords::is_missing(const char* record, bool is_quoted) {
+    if (!is_quoted) return is_needed(record);
+    look_over();
+    if (m_looked_over == done) return !m_present.find(number_at(record));
+    m_quoted = record;
+    return true;
+}
+
 bool LostRecords::hold_needed(Span text) {
     const char* p = text.begin;
     while (!m_needed.empty() && (p = next_record(p, text.end)) != text.end)
@@ -97,15 +105,17 @@ Targets LostRecords::read_through() {
         Head head;
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
         if (const char* next = scan.next ? scan.next : definitions_end(word, bounds)) {
-            note({begin, next}, bounds);
+            if (begin != m_quoted) note({begin, next}, bounds);
             p = next;
             if (scan.next) end = scan.next;
-        } else if (p = skip(word.end, bounds); *p == ';') {  // behind the name of a section, or nothing
-            ++p;
+        } else if (*begin == ';') {
+            p = begin + 1;
+        } else if (const char* after = skip(word.end, bounds); *after == ';' && begins_statement(begin)) {
+            p = after + 1;  // behind the name of a section
         } else {
             const Span gap = gap_after(begin, bounds);
             const std::string text = mend({begin, gap.begin}).text;
-            note({text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
+            if (begin != m_quoted) note({text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
             p = gap.end;
         }
     }

@@ -24,6 +24,7 @@ public:
     const char* first_in(Span text);
     // Whether others refer to this one, and the file lacks it.
     bool is_needed(const char* record);
+    bool is_missing(const char* record, bool is_quoted);
 
     // Whether the text goes on too far. Where quotes are missing, all do that have a record in a later line.
     bool are_in_text(Span text);
@@ -46,6 +47,7 @@ private:
     Bounds m_bounds;
     enum { not_yet, now, done } m_looked_over = not_yet;
     bool m_are_in_texts = false, m_are_in_comments = false;
+    const char* m_quoted = nullptr;       // the last record that is not noted, for it may be quoted
     bool m_share_lines = false;           // there are several records in one
     Targets m_present;                    // the records of the file as it stands
     std::vector<std::uint64_t> m_needed;  // those that records refer to, and none has

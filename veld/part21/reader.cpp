@@ -117,21 +117,27 @@ bool VeldP21Reader::find_header() {
             continue;
         }
         if (Head head; known && head_at(p, m_bounds, head)) {
-            m_messages.error(0, p, "There is no DATA; before these records.");
-            m_next = p;
-            return true;
+            scan_record(head.text, m_bounds, m_scan);
+            if (m_scan.next) {
+                m_messages.error(0, p, "There is no DATA; before these records.");
+                m_next = p;
+                return true;
+            }
         }
         Span word = word_at(p);
-        known |= is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "DATA");
-        if (!known)  // one odd word before the header makes no other file of it
-            if (const char* next = gap_after(p, m_bounds).end;
-                next != m_bounds.end && (is(word_at(next), "ISO-10303-21") || is(word_at(next), "HEADER"))) {
-                m_messages.warning(0, p, "The file does not begin with ISO-10303-21.");
-                m_next = next;
-                continue;
-            }
-        if (!known || is(word, "END-ISO-10303-21")) break;
-        if (is(word, "DATA")) {
+        if (!known) {  // what somebody wrote before the header makes no other file of it
+            auto begins_file = [](Span word) { return is(word, "ISO-10303-21") || is(word, "HEADER"); };
+            const char* next = p;
+            if (!begins_data(word))
+                while (next != m_bounds.end && !begins_file(word_at(next))) next = gap_after(next, m_bounds).end;
+            if (next == m_bounds.end) break;
+            if (next != p) m_messages.warning(0, p, "The file does not begin with ISO-10303-21.");
+            known = true;
+            m_next = next;
+            continue;
+        }
+        if (is(word, "END-ISO-10303-21")) break;
+        if (begins_data(word)) {
             begin_data(word);
             return true;
         }
@@ -182,6 +188,12 @@ const char* VeldP21Reader::past(Span section) {
     return p;
 }
 
+// The semicolon behind the name may be missing. But it is also a word that people use: "Data of the plant".
+bool VeldP21Reader::begins_data(Span word) {
+    Head head;
+    return is(word, "DATA") && (begins_statement(word.begin) || head_at(skip(word.end), m_bounds, head));
+}
+
 void VeldP21Reader::begin_data(Span word) {
     scan_record(word.begin, m_bounds, m_scan);
     if (m_scan.end) {
@@ -218,7 +230,7 @@ void VeldP21Reader::leave_out_section(Span name) {
             break;
         }
         Span word = word_at(p);
-        if (is(word, "ENDSEC") || is(word, "DATA") || is(word, "END-ISO-10303-21")) break;
+        if (is(word, "ENDSEC") || begins_data(word) || is(word, "END-ISO-10303-21")) break;
         m_next = gap_after(p, m_bounds).end;
     }
     m_messages.loss(0, name.begin, "The section %.*s was left out.", printed(name.end - name.begin), name.begin);
@@ -296,7 +308,7 @@ void VeldP21Reader::find_records() {
         if (is(word, "ENDSEC")) {
             m_next = past(word);
             in_data = false;
-        } else if (is(word, "DATA")) {
+        } else if (begins_data(word)) {
             begin_data(word);
             in_data = true;
         } else if (in_data || !word.size() || *skip(word.end) != ';') {

@@ -69,6 +69,7 @@ private:
     bool find_header();
     void find_header_record(Span keyword);
     const char* past(Span section);
+    bool begins_data(Span word);
     void begin_data(Span word);
     void leave_out(const char* p);
     void leave_out_section(Span name);

@@ -87,14 +87,20 @@ static bool is_known(Span word) {
     return std::any_of(std::begin(words), std::end(words), [word](const char* known) { return is(word, known); });
 }
 
-bool begins_statement(const char* p) {
-    if (begins_record(p)) return true;
+// "Data" and "header" are words that people use, too: "data (v2)", "data/rev-b".
+static bool begins_section(const char* p) {
     const Span word = word_at(p);
     if (!is_known(word)) return false;
     for (p = word.end; is_blank(*p); ++p) {
     }
-    return *p == ';' || *p == '(' || *p == '/';
+    if (*p == '/') return p[1] == '*';
+    if (*p != '(') return *p == ';';
+    do ++p;
+    while (is_blank(*p));
+    return !is_name(*p);
 }
+
+bool begins_statement(const char* p) { return begins_record(p) || begins_section(p); }
 
 // The first line that begins like a record; null when there is none.
 static const char* line_with_record(const char* text, const char* end) {
@@ -218,27 +224,50 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
     return true;
 }
 
+// What stands before each line of a mail or listing: marks of quotes, numbers of lines, blanks that are none.
+static bool is_margin(const char* p, const char* end) {
+    return odd_blank(p) || std::all_of(p, end, [](char c) {
+               return is_digit(c) || is_blank(c) || !c || c < 0 || c == '>' || c == '|' || c == ':' || c == '.' ||
+                      c == ')' || c == '[' || c == ']' || c == '+';
+           });
+}
+
 Span gap_after(const char* p, const Bounds& bounds) {
+    // Behind values a record begins only where a hole ends, behind words only if it is no other one's quotation, and
+    // behind a mark of comments only if others need it.
+    enum { begins, in_values, in_words, taken_out } here = begins;
+    bool in_record = *p == '#' || begins_section(p);
     const char* end = nullptr;  // of the last line, record or list
     const char* first = p;      // character behind that
-    // Odd blanks, numbers of lines and marks of quotes in mails can stand before a record in its line, but no values.
-    bool in_values = false;
     for (;;) {
         const char* token = p;
         const Span word = word_at(token);
-        const char* after = in_values ? nullptr : comment_end(token, bounds);
+        const char* after = here == begins || here == in_words ? comment_end(token, bounds) : nullptr;
         p = after ? after : word.size() ? word.end : token + std::max<std::size_t>(odd_blank(token), 1);
         if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
-        const bool opens_value = *token == '(' || *token == '\'' || (end && is_letter(*token));
-        if (is_break(*token) || *token == ';' || *token == ')') {
-            end = p;
+        const bool ends_line = is_break(*token);
+        if (ends_line || *token == ';' || *token == ')') end = p;
+        if (ends_line || (here < in_words && end == p)) {
             p = first = skip(p, bounds);
-            in_values = false;
+            here = begins;
+            in_record &= *token != ';';
+        } else if (!in_record && odd_blank(token) == 2) {  // a line break as "\\n"
+            here = begins;
+        } else if (here == begins && !after) {
+            if ((*token == '/' || *token == '-') && token[1] == *token)
+                here = taken_out;
+            else if (!in_record)
+                here = is_margin(token, p) ? begins : in_words;
+            else if (*token == '(' || *token == '\'' || (end && is_letter(*token)))
+                here = in_values;
         }
-        if (!in_values && (!opens_value || token == first) && begins_statement(p)) return {end ? end : p, p};
-        in_values |= opens_value;
-        // A hole can end right before a record.
-        if (bounds.lost_records && begins_record(p) && bounds.lost_records->is_needed(p)) return {p, p};
+        if (here == begins || (in_record && p == first + 1)) {
+            if (begins_statement(p)) return {end ? end : p, p};
+        } else if (begins_record(p)) {
+            if (bounds.lost_records && bounds.lost_records->is_missing(p, here == in_words)) return {p, p};
+        } else if (here == in_words && *token == ';' && begins_section(skip(p, bounds))) {
+            return {p, skip(p, bounds)};
+        }
     }
 }
 
