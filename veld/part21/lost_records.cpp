@@ -29,10 +29,9 @@ bool LostRecords::is_needed(const char* record) {
     return std::binary_search(m_needed.begin(), m_needed.end(), number_at(record));
 }
 
-bool LostRecords::is_missing(const char* record, bool is_quoted) {
-    if (!is_quoted) return is_needed(record);
+bool LostRecords::is_missing(const char* record, bool taken_out) {
     look_over();
-    if (m_looked_over == done) return !m_present.find(number_at(record));
+    if (m_looked_over == done) return taken_out ? is_needed(record) : !m_present.find(number_at(record));
     m_quoted = record;
     return true;
 }

@@ -9,20 +9,42 @@ static constexpr char closing[] = {'*', '/'};
 
 static bool begins_values(const char* text) { return is_letter(*text) || *text == '(' || *text == '!'; }
 
-// As far as one sees without looking for the ends of comments. Lines that were cut can go on in the number.
-static bool begins_record(const char* p) {
-    if (*p != '#') return false;
+// What stands behind "#12="; null when that is not what stands at p. Lines that were cut can go on in the number.
+static const char* behind_number(const char* p) {
+    if (*p != '#') return nullptr;
     do ++p;
     while (is_digit(*p) || is_blank(*p) || is_hard_blank(*p));
-    if (*p != '=') return false;
+    if (*p != '=') return nullptr;
     do ++p;
     while (is_blank(*p) || is_hard_blank(*p));
-    return begins_values(p) || is_between_tokens(*p);
+    return p;
+}
+
+// As far as one sees without looking for the ends of comments.
+static bool begins_record(const char* p) {
+    p = behind_number(p);
+    return p && (begins_values(p) || is_between_tokens(*p));
+}
+
+// What stands behind "NAME("; null when that is not what stands at p. Lines can go on in the name, too.
+static const char* behind_name(const char* p) {
+    while (*p == '!' || is_name(*p) || is_break(*p)) ++p;
+    while (is_blank(*p)) ++p;
+    if (*p != '(') return nullptr;
+    do ++p;
+    while (is_blank(*p));
+    return p;
+}
+
+// Whether a record stands among other words, which say "#10 = P1" and "#50=removed (by Bob)", too.
+static bool is_record(const char* p) {
+    if (!begins_record(p)) return false;
+    p = behind_name(behind_number(p));
+    return p && (!is_letter(*p) || behind_name(p));
 }
 
 const char* next_record(const char* p, const char* end) {
-    while ((p = static_cast<const char*>(std::memchr(p, '#', static_cast<std::size_t>(end - p)))) && !begins_record(p))
-        ++p;
+    while ((p = static_cast<const char*>(std::memchr(p, '#', static_cast<std::size_t>(end - p)))) && !is_record(p)) ++p;
     return p ? p : end;
 }
 
@@ -105,7 +127,7 @@ bool begins_statement(const char* p) { return begins_record(p) || begins_section
 // The first line that begins like a record; null when there is none.
 static const char* line_with_record(const char* text, const char* end) {
     while ((text = std::find_if(text, end, is_break)) != end)
-        if (begins_record(text = std::find_if_not(text, end, is_blank))) return text;
+        if (is_record(text = std::find_if_not(text, end, is_blank))) return text;
     return nullptr;
 }
 
@@ -263,8 +285,8 @@ Span gap_after(const char* p, const Bounds& bounds) {
         }
         if (here == begins || (in_record && p == first + 1)) {
             if (begins_statement(p)) return {end ? end : p, p};
-        } else if (begins_record(p)) {
-            if (bounds.lost_records && bounds.lost_records->is_missing(p, here == in_words)) return {p, p};
+        } else if (is_record(p)) {
+            if (bounds.lost_records && bounds.lost_records->is_missing(p, here == taken_out)) return {p, p};
         } else if (here == in_words && *token == ';' && begins_section(skip(p, bounds))) {
             return {p, skip(p, bounds)};
         }
