@@ -31,9 +31,14 @@ bool LostRecords::is_needed(const char* record) {
 
 bool LostRecords::is_missing(const char* record, bool taken_out) {
     look_over();
-    if (m_looked_over == done) return taken_out ? is_needed(record) : !m_present.find(number_at(record));
-    m_quoted = record;
-    return true;
+    if (m_looked_over == now) {
+        m_quoted = record;
+        return true;
+    }
+    if (taken_out) return is_needed(record);
+    const char* number = record;
+    const Target present = m_present.find(number_at(number));
+    return !present || present.start() == record;
 }
 
 bool LostRecords::hold_needed(Span text) {
@@ -84,18 +89,19 @@ Targets LostRecords::read_through() {
     };
     std::vector<Record> records;
     std::vector<std::uint64_t> references;
-    auto note = [&](Span text, const Bounds& bounds) {
+    auto note = [&](const char* place, Span text, const Bounds& bounds) {
         for (const char* p = text.begin; (p = next_reference(p, text.end)) != text.end;) {
             const std::uint64_t number = number_at(p);
             if (*skip(p, bounds) == '=')
-                records.push_back({number, Target(m_file, 0)});
+                records.push_back({number, Target(place, 0)});
             else if (number)
                 references.push_back(number);
         }
     };
     Scan scan;
     const Bounds bounds = m_bounds;
-    const char* end = nullptr;  // of the last sound record
+    const char* end = nullptr;      // of the last sound record
+    bool between_sections = false;  // where references into other files and lasting names stand
     for (const char* p = m_file; p < bounds.end;) {
         const char* begin = skip(p, bounds);
         m_share_lines = m_share_lines || (end && *begin == '#' && std::none_of(end, begin, is_break));
@@ -103,8 +109,10 @@ Targets LostRecords::read_through() {
         if (is(word, "SIGNATURE") || (is(word, "ISO-10303-21") && !records.empty())) break;
         Head head;
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
-        if (const char* next = scan.next ? scan.next : definitions_end(word, bounds)) {
-            if (begin != m_quoted) note({begin, next}, bounds);
+        const char* definitions = between_sections ? definitions_end(word, bounds) : nullptr;
+        between_sections = is(word, "ENDSEC");
+        if (const char* next = scan.next ? scan.next : definitions) {
+            if (begin != m_quoted) note(begin, {begin, next}, bounds);
             p = next;
             if (scan.next) end = scan.next;
         } else if (*begin == ';') {
@@ -114,7 +122,7 @@ Targets LostRecords::read_through() {
         } else {
             const Span gap = gap_after(begin, bounds);
             const std::string text = mend({begin, gap.begin}).text;
-            if (begin != m_quoted) note({text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
+            if (begin != m_quoted) note(begin, {text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
             p = gap.end;
         }
     }
@@ -122,6 +130,7 @@ Targets LostRecords::read_through() {
     m_bounds.lose_patience(m_file, m_bounds.end);
 
     Targets present;
+    std::reverse(records.begin(), records.end());  // of several with a number, those above the last may be quoted
     present.enter(records, [](const Record&) {});
     for (std::uint64_t number : references)
         if (!present.find(number)) m_needed.push_back(number);

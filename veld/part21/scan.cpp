@@ -321,17 +321,20 @@ std::string without_layout(Span text) {
 
 // The semicolon after a name or number and what it stands for, such as "<face>=#12;" and "#12=<other.stp#3>;"; null
 // when the definition at p is broken.
-static const char* definition_end(const char* p, const char* end) {
-    if (*p != '<' && *p != '#' && *p != '@') return nullptr;
-    for (; p != end && *p; ++p)
-        if (*p == ';' || (p = token_last(p, end)) == end) break;
-    return p != end && *p == ';' ? p : nullptr;
+static const char* definition_end(const char* begin, const Bounds& bounds) {
+    if ((*begin != '<' && *begin != '#' && *begin != '@') || !bounds.patience) return nullptr;
+    const char* p = begin;
+    for (; p != bounds.end && *p; ++p)
+        if (*p == ';' || (p = token_last(p, bounds.end)) == bounds.end) break;
+    if (p != bounds.end && *p == ';') return p;
+    bounds.lose_patience(begin, p);
+    return nullptr;
 }
 
 const char* definitions_end(Span section, const Bounds& bounds) {
     if (!is(section, "ANCHOR") && !is(section, "REFERENCE")) return nullptr;
     const char* p = skip(section.end, bounds);
-    for (Head record; p && p + 1 < bounds.end; p = definition_end(p, bounds.end)) {
+    for (Head record; p && p + 1 < bounds.end; p = definition_end(p, bounds)) {
         p = skip(p + 1, bounds);
         if (is(word_at(p), "ENDSEC")) return p;
         if (head_at(p, bounds, record)) break;
