@@ -24,11 +24,6 @@ const char* LostRecords::first_in(Span text) {
     return nullptr;
 }
 
-bool LostRecords::is_needed(const char* record) {
-    look_over();
-    return std::binary_search(m_needed.begin(), m_needed.end(), number_at(record));
-}
-
 bool LostRecords::is_missing(const char* record, bool taken_out) {
     look_over();
     if (m_looked_over == now) {
@@ -39,6 +34,10 @@ bool LostRecords::is_missing(const char* record, bool taken_out) {
     const char* number = record;
     const Target present = m_present.find(number_at(number));
     return !present || present.start() == record;
+}
+
+bool LostRecords::is_needed(const char* record) {
+    return std::binary_search(m_needed.begin(), m_needed.end(), number_at(record));
 }
 
 bool LostRecords::hold_needed(Span text) {
@@ -122,7 +121,8 @@ Targets LostRecords::read_through() {
         } else {
             const Span gap = gap_after(begin, bounds);
             const std::string text = mend({begin, gap.begin}).text;
-            if (begin != m_quoted) note(begin, {text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
+            if (begin != m_quoted)
+                note(begin, {text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
             p = gap.end;
         }
     }

@@ -1,8 +1,8 @@
-// Records that have become part of a text or comment, whose own end is missing.
+// Whether what looks like a record in a text, comment or remark is one.
 //
 // No valid file refers to a record that it lacks. So a text or comment goes on too far when it holds one that others
-// refer to and that is nowhere else. The file is looked over for that once, at the first text or comment that could be
-// such a one: most files have none.
+// refer to and that is nowhere else: its own end is missing. And people and programs write lines that quote records,
+// which stand elsewhere. The file is looked over for that once, at the first such place: most files have none.
 #pragma once
 
 #include <veld/part21/scan.h>
@@ -22,9 +22,9 @@ public:
 
     // The first record in a text or comment that is nowhere else in the file; null when there is none.
     const char* first_in(Span text);
-    // Whether others refer to this one, and the file lacks it.
-    bool is_needed(const char* record);
-    bool is_missing(const char* record, bool is_quoted);
+    // Whether the record, which stands behind values or words, is no quotation of one that stands elsewhere. Of those
+    // that somebody took out only such are missing that others refer to.
+    bool is_missing(const char* record, bool taken_out);
 
     // Whether the text goes on too far. Where quotes are missing, all do that have a record in a later line.
     bool are_in_text(Span text);
@@ -41,15 +41,16 @@ public:
 private:
     void look_over();
     Targets read_through();
+    bool is_needed(const char* record);
     bool hold_needed(Span text);
 
     const char* m_file;
     Bounds m_bounds;
     enum { not_yet, now, done } m_looked_over = not_yet;
     bool m_are_in_texts = false, m_are_in_comments = false;
-    const char* m_quoted = nullptr;       // the last record that is not noted, for it may be quoted
     bool m_share_lines = false;           // there are several records in one
-    Targets m_present;                    // the records of the file as it stands
+    const char* m_quoted = nullptr;       // the last record that may only be quoted, so it is none of these:
+    Targets m_present;                    // the records of the file as it stands, with their places
     std::vector<std::uint64_t> m_needed;  // those that records refer to, and none has
 };
 

@@ -26,21 +26,13 @@ static bool begins_record(const char* p) {
     return p && (begins_values(p) || is_between_tokens(*p));
 }
 
-// What stands behind "NAME("; null when that is not what stands at p. Lines can go on in the name, too.
-static const char* behind_name(const char* p) {
-    while (*p == '!' || is_name(*p) || is_break(*p)) ++p;
-    while (is_blank(*p)) ++p;
-    if (*p != '(') return nullptr;
-    do ++p;
-    while (is_blank(*p));
-    return p;
-}
-
-// Whether a record stands among other words, which say "#10 = P1" and "#50=removed (by Bob)", too.
+// Whether a record stands among other words, which say "#10 = P1" and "#50=removed", too.
 static bool is_record(const char* p) {
     if (!begins_record(p)) return false;
-    p = behind_name(behind_number(p));
-    return p && (!is_letter(*p) || behind_name(p));
+    p = behind_number(p);
+    while (*p == '!' || is_name(*p) || is_break(*p)) ++p;  // lines that were cut can go on in the name
+    while (is_blank(*p)) ++p;
+    return *p == '(';
 }
 
 const char* next_record(const char* p, const char* end) {
@@ -246,48 +238,49 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
     return true;
 }
 
-// What stands before each line of a mail or listing: marks of quotes, numbers of lines, blanks that are none.
+// What can stand before each line of a file, in mails and listings: marks of quotes, numbers, blanks that are none.
 static bool is_margin(const char* p, const char* end) {
-    return odd_blank(p) || std::all_of(p, end, [](char c) {
-               return is_digit(c) || is_blank(c) || !c || c < 0 || c == '>' || c == '|' || c == ':' || c == '.' ||
-                      c == ')' || c == '[' || c == ']' || c == '+';
-           });
+    auto is_mark = [](char c) { return is_digit(c) || is_blank(c) || (c & 0x80) || std::strchr(">|:.)[]+", c); };
+    return odd_blank(p) || std::all_of(p, end, is_mark);
 }
 
 Span gap_after(const char* p, const Bounds& bounds) {
-    // Behind values a record begins only where a hole ends, behind words only if it is no other one's quotation, and
-    // behind a mark of comments only if others need it.
-    enum { begins, in_values, in_words, taken_out } here = begins;
-    bool in_record = *p == '#' || begins_section(p);
+    enum {
+        at_beginning,  // of a line, or behind a record or list: whatever looks like a record or section is one
+        in_values,     // of a broken record, up to their parenthesis: only a hole makes a record begin here
+        in_words,      // up to the end of the line, for they may quote records that stand elsewhere
+        taken_out,     // as comments of other languages are: only records that others refer to come back
+    } here = at_beginning;
+    bool in_record = begins_statement(p);
     const char* end = nullptr;  // of the last line, record or list
     const char* first = p;      // character behind that
     for (;;) {
         const char* token = p;
         const Span word = word_at(token);
-        const char* after = here == begins || here == in_words ? comment_end(token, bounds) : nullptr;
+        const char* after = here == at_beginning || here == in_words ? comment_end(token, bounds) : nullptr;
         p = after ? after : word.size() ? word.end : token + std::max<std::size_t>(odd_blank(token), 1);
         if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
         const bool ends_line = is_break(*token);
         if (ends_line || *token == ';' || *token == ')') end = p;
-        if (ends_line || (here < in_words && end == p)) {
+        if (ends_line || (end == p && here < in_words)) {
             p = first = skip(p, bounds);
-            here = begins;
+            here = at_beginning;
             in_record &= *token != ';';
         } else if (!in_record && odd_blank(token) == 2) {  // a line break as "\\n"
-            here = begins;
-        } else if (here == begins && !after) {
+            here = at_beginning;
+        } else if (here == at_beginning && !after) {
             if ((*token == '/' || *token == '-') && token[1] == *token)
                 here = taken_out;
-            else if (!in_record)
-                here = is_margin(token, p) ? begins : in_words;
-            else if (*token == '(' || *token == '\'' || (end && is_letter(*token)))
+            else if (!in_record && !is_margin(token, p))
+                here = in_words;
+            else if (in_record && (*token == '(' || *token == '\'' || (end && is_letter(*token))))
                 here = in_values;
         }
-        if (here == begins || (in_record && p == first + 1)) {
+        if (here == at_beginning || (in_record && p == first + 1)) {  // one wrong character may stand before it
             if (begins_statement(p)) return {end ? end : p, p};
         } else if (is_record(p)) {
             if (bounds.lost_records && bounds.lost_records->is_missing(p, here == taken_out)) return {p, p};
-        } else if (here == in_words && *token == ';' && begins_section(skip(p, bounds))) {
+        } else if (here == in_words && *token == ';' && begins_section(skip(p, bounds))) {  // all may be one line
             return {p, skip(p, bounds)};
         }
     }
