@@ -394,6 +394,58 @@ TEST_F(Exchange, NothingIsLostBetweenDamagedPlaces) {
     }
 }
 
+// People and programs write lines into files that quote records, sections and old values. They cost no record and leave
+// the header as it is.
+TEST_F(Exchange, RemarksCostNothing) {
+    const std::string whole = file(
+        "#1=VERTEX_POINT('',#3);\n#2=DIRECTION('',(2.));\n#3=CARTESIAN_POINT('',(3.));\n"
+        "#4=VERTEX_POINT('a\n#9=A(1);',$);");
+    read(whole);
+    const auto expected = write();
+    const struct {
+        const char *before, *remark;
+    } cases[] = {
+        {"#2=", "// was: #3=CARTESIAN_POINT('old',(0.));\n"},
+        {"#2=", "-- don't take #2=DIRECTION('',(0.)); #3=CARTESIAN_POINT('',(0.));\n"},
+        {"#2=", "* was: #3=CARTESIAN_POINT('old',(0.)); */\n"},
+        {"#2=", "WARNING: #3=CARTESIAN_POINT(... <-- here\n"},
+        {"#2=", "WARNING: #2=DIRECTION('',(0.)); #3=CARTESIAN_POINT('',(0.)); differ\n"},
+        {"#2=", "-#2=DIRECTION('',(0.));\n+"},
+        {"#2=", "// #7=DIRECTION('taken out',(0.));\n"},
+        {"#2=", "can't open x "},
+        {"\n#2=", " // was: #1=VERTEX_POINT('old',$);"},
+        {"ENDSEC;\nEND", "Data of the plant:\n"},
+        {"ENDSEC;\nDATA", "#10 = P1\n"},
+        {"FILE_SCHEMA", "// test data (v2)\n"},
+        {"FILE_SCHEMA", "-- main point is #10 = P1\n"},
+        {"FILE_SCHEMA", "// until END-ISO-10303-21;\n"},
+        {"FILE_SCHEMA", ">>>>>>> data/rev-b\n"},
+        {"FILE_SCHEMA", "Points:\n#10 = P1\ndata (old)\n"},
+        {"ISO-10303-21;\nHEADER", "Data:\n#10 = P1\n// until END-ISO-10303-21;\n"},
+    };
+    for (auto& [before, remark] : cases) {
+        SCOPED_TRACE(remark);
+        std::string text = whole;
+        read(text.insert(text.find(before), remark));
+        ASSERT_NE(design, nullptr);
+        EXPECT_FALSE(messages.empty());
+        EXPECT_EQ(write(), expected);
+    }
+    // Where all records are in one line, a remark ends before the next one.
+    std::string line = whole;
+    line.erase(std::remove(line.begin(), line.end(), '\n'), line.end());
+    for (const char* before : {"#2=", "#3=", "FILE_SCHEMA"}) {
+        std::string text = line;
+        read(text.insert(text.find(before), "abc def;"));
+        EXPECT_EQ(write(), expected);
+    }
+    // A note about a record that is gone is no record in a text that lacks its end.
+    read(file("#1=VERTEX_POINT('a\n#5=removed',#5);\n#2=VERTEX_POINT('b\n#6=A(1);',$);"));
+    auto written = write();
+    EXPECT_EQ(written[1], "VERTEX_POINT('a#5=removed',#5)");
+    EXPECT_EQ(written[2], "VERTEX_POINT('b#6=A(1);',$)");
+}
+
 // A power failure or a broken copy leaves zeros in the place of what was there.
 TEST_F(Exchange, NothingIsJoinedAcrossHoles) {
     const std::string hole(512, '\0');
