@@ -25,6 +25,19 @@ protected:
             if (std::string(solid->name()) == solid_name) return solid->outer()->cfs_faces()->first();
         return nullptr;
     }
+    // The sample with more records, whose numbers are above 1000.
+    void read_sample_with(std::vector<std::string> records) {
+        std::ifstream file(SAMPLE, std::ios::binary);
+        std::string sample{std::istreambuf_iterator<char>(file), {}}, more;
+        for (const std::string& record : records) more += record + ";\n";
+        sample.insert(sample.rfind("ENDSEC;"), more);
+        VeldP21Report report;
+        if (design) VELD.closeDesign(design);
+        design = VeldP21Parser::read(sample.data(), sample.size(), "sample", &report);
+        ASSERT_TRUE(design);
+        EXPECT_EQ(report.errors + report.warnings, 0u);
+    }
+    template <class T> T* numbered(unsigned number) { return veld_cast<T>(design->findObject(number)); }
     // The sample with what only refers to its parts: the pin's solid in a shape that is tied to the one it names, a
     // painted face and a hidden layer on each solid.
     void read_sample_with_styles() {
@@ -98,8 +111,7 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     EXPECT_EQ(count<mek_plus_minus_tolerance>() + count<mek_dimensional_characteristic_representation>(), 2u);
     EXPECT_EQ(only<mek_presentation_layer_assignment>()->assigned_items()->size(), 1u);
     Users users(design);
-    Look look;
-    look_at(face_of("Pin"), users, look);
+    Look look = look_at(face_of("Pin"), users);
     ASSERT_TRUE(look.colour && look.layer);
     EXPECT_EQ(rgb(look.colour), (std::array<double, 3>{1, 0.5, 0}));
     auto* tolerance = only<mek_cylindricity_tolerance>();
@@ -111,6 +123,47 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     EXPECT_EQ(dimension.nominal, 8);
     EXPECT_EQ(dimension.lower, -0.009);
     EXPECT_EQ(dimension.upper, 0);
+}
+
+TEST_F(Tasks, OtherPartsPapersGo) {
+    std::vector<std::string> records{
+        // What the plate and the pin share.
+        "#1001=PERSON('1','Doe',$,$,$,$)",
+        "#1002=ORGANIZATION($,'Plates and Pins','')",
+        "#1003=PERSON_AND_ORGANIZATION(#1001,#1002)",
+        "#1004=PERSONAL_ADDRESS($,$,$,$,'Springfield',$,$,$,$,$,$,$,(#1001),$)",
+        "#1005=PERSON_AND_ORGANIZATION_ROLE('classification_officer')",
+        "#1006=SECURITY_CLASSIFICATION_LEVEL('secret')",
+        "#1007=APPROVAL_STATUS('approved')",
+        "#1008=DOCUMENT_TYPE('drawing')",
+        "#1009=EXTERNAL_SOURCE(IDENTIFIER('archive'))",
+        "#1010=IDENTIFICATION_ROLE('location',$)",
+        "#1011=CALENDAR_DATE(2026,1,1)",
+        "#1012=DATE_ROLE('classification_date')",
+        "#1013=APPROVAL(#1007,'both')",
+        "#1014=APPLIED_APPROVAL_ASSIGNMENT(#1013,(#11,#216,#1101,#1201))",
+    };
+    for (std::string part : {"11", "12"}) {
+        std::string n = "#" + part, definition = part == "11" ? "#11" : "#216";
+        records.insert(records.end(),
+                       {n + "01=SECURITY_CLASSIFICATION('" + part + "','',#1006)",
+                        n + "02=APPLIED_SECURITY_CLASSIFICATION_ASSIGNMENT(" + n + "01,(" + definition + "))",
+                        n + "03=APPLIED_PERSON_AND_ORGANIZATION_ASSIGNMENT(#1003,#1005,(" + n + "01))",
+                        n + "04=APPLIED_DATE_ASSIGNMENT(#1011,#1012,(" + n + "01))",
+                        n + "05=APPROVAL(#1007,'" + part + "')",
+                        n + "06=APPLIED_APPROVAL_ASSIGNMENT(" + n + "05,(" + n + "01))",
+                        n + "07=DOCUMENT_FILE('" + part + "','',$,#1008,'',$)",
+                        n + "08=APPLIED_DOCUMENT_REFERENCE(" + n + "07,'',(" + definition + "))",
+                        n + "09=APPLIED_EXTERNAL_IDENTIFICATION_ASSIGNMENT('',#1010,#1009,(" + n + "07))"});
+    }
+    read_sample_with(records);
+    keep_only(part("Pin"));
+    for (unsigned i = 1; i <= 14; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
+    for (unsigned i = 1; i <= 9; ++i) {
+        EXPECT_FALSE(design->findObject(1100 + i)) << i;
+        EXPECT_TRUE(design->findObject(1200 + i)) << i;
+    }
+    write_and_read();
 }
 
 TEST_F(Tasks, AComponentGoesWithItsUsages) {
@@ -250,8 +303,7 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     auto* solid = *veld_instances<mek_manifold_solid_brep>(design).begin();
     auto* face = solid->outer()->cfs_faces()->last();
     auto colour = [&](VeldObject* item) {
-        Look look;
-        look_at(item, Users(design), look);
+        Look look = look_at(item, Users(design));
         return look.colour ? rgb(look.colour) : std::array<double, 3>{-1, -1, -1};
     };
     using Rgb = std::array<double, 3>;
@@ -264,8 +316,7 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     of_solid->styles()->add(nullptr);  // one that the reader did not understand
     EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
     EXPECT_EQ(colour_of(part(solid->name()), Users(design)), (Rgb{0, 1, 0})) << "though one face has another";
-    Look before;
-    look_at(face, Users(design), before);
+    Look before = look_at(face, Users(design));
     EXPECT_EQ(before.style, of_solid);
     EXPECT_FALSE(before.hidden);
     auto* style = paint(face, shape, Users(design), {1, 1, 0});
@@ -284,9 +335,122 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     EXPECT_EQ(colour(circle), (Rgb{-1, -1, -1}));
 
     veld_make<mek_invisibility>(design)->invisible_items()->addObject(before.layer);
-    Look after;
-    look_at(face, Users(design), after);
-    EXPECT_TRUE(after.hidden);
+    EXPECT_TRUE(look_at(face, Users(design)).hidden);
+}
+
+TEST_F(Tasks, AColourIsThatOfTheOutside) {
+    // #1007 and #1017 are red and blue surfaces, #162 is a face and #208 its solid.
+    const std::vector<std::string> styles{
+        "#1001=DRAUGHTING_PRE_DEFINED_COLOUR('red')",
+        "#1002=FILL_AREA_STYLE_COLOUR('',#1001)",
+        "#1003=FILL_AREA_STYLE('',(#1002))",
+        "#1004=SURFACE_STYLE_FILL_AREA(#1003)",
+        "#1005=SURFACE_SIDE_STYLE('',(#1004))",
+        "#1006=SURFACE_STYLE_USAGE(.BOTH.,#1005)",
+        "#1007=PRESENTATION_STYLE_ASSIGNMENT((#1006))",
+        "#1011=DRAUGHTING_PRE_DEFINED_COLOUR('blue')",
+        "#1012=FILL_AREA_STYLE_COLOUR('',#1011)",
+        "#1013=FILL_AREA_STYLE('',(#1012))",
+        "#1014=SURFACE_STYLE_FILL_AREA(#1013)",
+        "#1015=SURFACE_SIDE_STYLE('',(#1014))",
+        "#1016=SURFACE_STYLE_USAGE(.BOTH.,#1015)",
+        "#1017=PRESENTATION_STYLE_ASSIGNMENT((#1016))",
+        "#1020=CURVE_STYLE('',$,$,#1011)",
+    };
+    struct Case {
+        const char* what;
+        std::vector<std::string> records;
+        const char* colour;
+        bool hidden = false;
+    };
+    const Case cases[] = {
+        {"edges", {"#1030=PRESENTATION_STYLE_ASSIGNMENT((#1020,#1006))", "#1031=STYLED_ITEM('',(#1030),#162)"}, "red"},
+        {"boundaries and hatching",
+         {"#1030=SURFACE_STYLE_BOUNDARY(#1020)", "#1031=FILL_AREA_STYLE_HATCHING('',#1020,$,$,$,0.)",
+          "#1032=FILL_AREA_STYLE('',(#1031,#1002))", "#1033=SURFACE_STYLE_FILL_AREA(#1032)",
+          "#1034=SURFACE_SIDE_STYLE('',(#1030,#1033))", "#1035=SURFACE_STYLE_USAGE(.POSITIVE.,#1034)",
+          "#1036=PRESENTATION_STYLE_ASSIGNMENT((#1035))", "#1037=STYLED_ITEM('',(#1036),#162)"},
+         "red"},
+        {"the inner side",
+         {"#1030=SURFACE_STYLE_USAGE(.NEGATIVE.,#1015)", "#1031=SURFACE_STYLE_USAGE(.POSITIVE.,#1005)",
+          "#1032=PRESENTATION_STYLE_ASSIGNMENT((#1030,#1031))", "#1033=STYLED_ITEM('',(#1032),#162)"},
+         "red"},
+        {"edges of the face, surface of the solid",
+         {"#1030=PRESENTATION_STYLE_ASSIGNMENT((#1020))", "#1031=STYLED_ITEM('',(#1030),#162)",
+          "#1032=STYLED_ITEM('',(#1007),#208)"},
+         "red"},
+        {"one context",
+         {"#1030=CONTEXT_DEPENDENT_OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1031,(#301))",
+          "#1031=STYLED_ITEM('',(#1007,#1032),#162)", "#1032=PRESENTATION_STYLE_BY_CONTEXT((#1016),#290)",
+          "#1033=CONTEXT_DEPENDENT_INVISIBILITY((#1031),#1034)", "#1034=DRAUGHTING_MODEL('',(#1031),#289)"},
+         "red"},
+        {"a style in one context over-rides no other",
+         {"#1030=STYLED_ITEM('',(#1007),#162)",
+          "#1031=CONTEXT_DEPENDENT_OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1030,(#301))"},
+         "red"},
+        {"over-riding styles",
+         {"#1030=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1031)", "#1031=STYLED_ITEM('',(#1017),#162)",
+          "#1032=OVER_RIDING_STYLED_ITEM('',(#1007),#162,#1030)"},
+         "red"},
+        {"in a circle",
+         {"#1030=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1031)",
+          "#1031=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1030)"},
+         nullptr},
+        {"hidden", {"#1030=STYLED_ITEM('',(#1007),#208)", "#1031=INVISIBILITY((#1030))"}, "red", true},
+    };
+    for (const Case& each : cases)
+        for (bool reversed : {false, true}) {
+            SCOPED_TRACE(std::string(each.what) + (reversed ? ", reversed" : ""));
+            std::vector<std::string> records = styles;
+            records.insert(records.end(), each.records.begin(), each.records.end());
+            if (reversed) std::reverse(records.begin(), records.end());
+            read_sample_with(records);
+            Look look = look_at(numbered<mek_face>(162), Users(design));
+            auto* colour = veld_cast<mek_pre_defined_colour>(look.colour);
+            EXPECT_STREQ(colour ? colour->name() : nullptr, each.colour);
+            EXPECT_EQ(look.hidden, each.hidden);
+        }
+}
+
+TEST_F(Tasks, WhatIsTransparentStaysSo) {
+    read_sample_with({"#1001=COLOUR_RGB('',1.,0.,0.)", "#1002=SURFACE_STYLE_TRANSPARENT(0.7)",
+                      "#1003=SURFACE_STYLE_RENDERING_WITH_PROPERTIES(.NORMAL_SHADING.,#1001,(#1002))",
+                      "#1004=SURFACE_SIDE_STYLE('',(#1003))", "#1005=SURFACE_STYLE_USAGE(.BOTH.,#1004)",
+                      "#1006=PRESENTATION_STYLE_ASSIGNMENT((#1005))", "#1007=STYLED_ITEM('',(#1006),#208)"});
+    for (unsigned number : {162, 208, 208}) {  // a face, its solid, and that once more
+        auto* item = numbered<mek_representation_item>(number);
+        auto* style = paint(item, numbered<mek_representation>(212), Users(design), {0, 1, 0});
+        auto needs = with_all_it_needs(style->styles()->last());
+        EXPECT_EQ(needs.count(numbered<mek_surface_style_transparent>(1002)), 1u) << number;
+        EXPECT_EQ(needs.count(numbered<mek_colour>(1001)), 0u) << number;
+    }
+}
+
+TEST_F(Tasks, DatumsHaveModifiers) {
+    read_sample_with({
+        "#1001=DATUM('',$,#217,.F.,'A')",
+        "#1002=DATUM('',$,#217,.F.,'B')",
+        "#1003=DATUM_REFERENCE_COMPARTMENT('',$,#217,.F.,#1001,(SIMPLE_DATUM_REFERENCE_MODIFIER("
+        ".MAXIMUM_MATERIAL_REQUIREMENT.),#1004))",
+        "#1004=DATUM_REFERENCE_MODIFIER_WITH_VALUE(.PROJECTED.,$)",
+        // One that contains itself.
+        "#1005=DATUM_REFERENCE_COMPARTMENT('',$,#217,.F.,COMMON_DATUM_LIST((#1006,#1007)),$)",
+        "#1006=DATUM_REFERENCE_ELEMENT('',$,#217,.F.,#1002,(SIMPLE_DATUM_REFERENCE_MODIFIER(.FREE_STATE.)))",
+        "#1007=DATUM_REFERENCE_ELEMENT('',$,#217,.F.,COMMON_DATUM_LIST((#1007)),$)",
+        "#1008=DATUM_SYSTEM('',$,#217,.F.,(#1003,#1005))",
+        "#1009=PERPENDICULARITY_TOLERANCE('',$,$,#265,(#1008))",
+        // As older files have it.
+        "#1010=DATUM_REFERENCE(1,#1001)",
+        "#1011=REFERENCED_MODIFIED_DATUM(2,#1002,.LEAST_MATERIAL_CONDITION.)",
+        "#1012=(GEOMETRIC_TOLERANCE('',$,$,#265)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE((#1011,#1010))"
+        "MODIFIED_GEOMETRIC_TOLERANCE(.MAXIMUM_MATERIAL_CONDITION.)POSITION_TOLERANCE())",
+    });
+    using Texts = std::vector<std::string>;
+    EXPECT_EQ(requirement_of(numbered<mek_geometric_tolerance>(1009)).datums,
+              (Texts{"A(maximum_material_requirement)(projected)", "B(free_state)"}));
+    auto older = requirement_of(numbered<mek_geometric_tolerance>(1012));
+    EXPECT_EQ(older.datums, (Texts{"A", "B(least_material_condition)"}));
+    EXPECT_EQ(older.modifiers, Texts{"maximum_material_condition"});
 }
 
 TEST_F(Tasks, ATolerancesDatumsAreInOrder) {
@@ -440,6 +604,21 @@ TEST_F(Tasks, PropertiesAreTextsAndNumbers) {
     EXPECT_EQ(properties[2].name, "number of walls");
     EXPECT_EQ(properties[2].number, 4);
     EXPECT_EQ(size_of(properties[1].unit), 1);
+
+    read_sample_with({"#1001=VALUE_REPRESENTATION_ITEM('holes',COUNT_MEASURE(2.))",
+                      "#1002=VALUE_REPRESENTATION_ITEM('finish',DESCRIPTIVE_MEASURE('matt'))",
+                      "#1003=BOOLEAN_REPRESENTATION_ITEM('painted',.T.)",
+                      "#1004=LOGICAL_REPRESENTATION_ITEM('tested',.U.)",
+                      "#1005=REPRESENTATION('',(#1001,#1002,#1003,#1004),#211)",
+                      "#1006=PROPERTY_DEFINITION('',$,#11)",
+                      "#1007=PROPERTY_DEFINITION_REPRESENTATION(#1006,#1005)",
+                      // One that defines and represents itself.
+                      "#1008=SCALAR_VARIABLE('',$,#11,#1008,#1008,'',(#1009),#211,'')",
+                      "#1009=INTEGER_REPRESENTATION_ITEM('x',7)"});
+    std::string found;
+    for (auto& [name, text, number, unit] : properties_of(part("Plate"), Users(design)))
+        found += name + '=' + (text.empty() ? std::to_string(int(number)) : text) + ' ';
+    EXPECT_EQ(found, "holes=2 finish=matt painted=true tested=unknown x=7 ");
 }
 
 TEST_F(Tasks, APlanIsInOrder) {
