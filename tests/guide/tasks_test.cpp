@@ -111,7 +111,8 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     EXPECT_EQ(count<mek_plus_minus_tolerance>() + count<mek_dimensional_characteristic_representation>(), 2u);
     EXPECT_EQ(only<mek_presentation_layer_assignment>()->assigned_items()->size(), 1u);
     Users users(design);
-    Look look = look_at(face_of("Pin"), users);
+    Look look;
+    look_at(face_of("Pin"), users, look);
     ASSERT_TRUE(look.colour && look.layer);
     EXPECT_EQ(rgb(look.colour), (std::array<double, 3>{1, 0.5, 0}));
     auto* tolerance = only<mek_cylindricity_tolerance>();
@@ -142,6 +143,10 @@ TEST_F(Tasks, OtherPartsPapersGo) {
         "#1012=DATE_ROLE('classification_date')",
         "#1013=APPROVAL(#1007,'both')",
         "#1014=APPLIED_APPROVAL_ASSIGNMENT(#1013,(#11,#216,#1101,#1201))",
+        "#1015=PRODUCT_RELATED_PRODUCT_CATEGORY('document',$,(#1110,#1210))",
+        // Styles that hold in one context.
+        "#1016=PRESENTATION_STYLE_BY_CONTEXT((),#263)",
+        "#1017=STYLED_ITEM('',(#1016),#259)",
     };
     for (std::string part : {"11", "12"}) {
         std::string n = "#" + part, definition = part == "11" ? "#11" : "#216";
@@ -154,12 +159,17 @@ TEST_F(Tasks, OtherPartsPapersGo) {
                         n + "06=APPLIED_APPROVAL_ASSIGNMENT(" + n + "05,(" + n + "01))",
                         n + "07=DOCUMENT_FILE('" + part + "','',$,#1008,'',$)",
                         n + "08=APPLIED_DOCUMENT_REFERENCE(" + n + "07,'',(" + definition + "))",
-                        n + "09=APPLIED_EXTERNAL_IDENTIFICATION_ASSIGNMENT('',#1010,#1009,(" + n + "07))"});
+                        n + "09=APPLIED_EXTERNAL_IDENTIFICATION_ASSIGNMENT('',#1010,#1009,(" + n + "07))",
+                        // The document as a product.
+                        n + "10=PRODUCT('" + part + "','',$,(#3))",
+                        n + "11=PRODUCT_DEFINITION_FORMATION('',$," + n + "10)",
+                        n + "12=PRODUCT_DEFINITION('',$," + n + "11,#4)",
+                        n + "13=DOCUMENT_PRODUCT_EQUIVALENCE('',$," + n + "07," + n + "11)"});
     }
     read_sample_with(records);
     keep_only(part("Pin"));
-    for (unsigned i = 1; i <= 14; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
-    for (unsigned i = 1; i <= 9; ++i) {
+    for (unsigned i = 1; i <= 17; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
+    for (unsigned i = 1; i <= 13; ++i) {
         EXPECT_FALSE(design->findObject(1100 + i)) << i;
         EXPECT_TRUE(design->findObject(1200 + i)) << i;
     }
@@ -303,7 +313,8 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     auto* solid = *veld_instances<mek_manifold_solid_brep>(design).begin();
     auto* face = solid->outer()->cfs_faces()->last();
     auto colour = [&](VeldObject* item) {
-        Look look = look_at(item, Users(design));
+        Look look;
+        look_at(item, Users(design), look);
         return look.colour ? rgb(look.colour) : std::array<double, 3>{-1, -1, -1};
     };
     using Rgb = std::array<double, 3>;
@@ -316,7 +327,8 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     of_solid->styles()->add(nullptr);  // one that the reader did not understand
     EXPECT_EQ(colour(face), (Rgb{0, 1, 0}));
     EXPECT_EQ(colour_of(part(solid->name()), Users(design)), (Rgb{0, 1, 0})) << "though one face has another";
-    Look before = look_at(face, Users(design));
+    Look before;
+    look_at(face, Users(design), before);
     EXPECT_EQ(before.style, of_solid);
     EXPECT_FALSE(before.hidden);
     auto* style = paint(face, shape, Users(design), {1, 1, 0});
@@ -335,7 +347,9 @@ TEST_F(Tasks, TheNearestStyleCounts) {
     EXPECT_EQ(colour(circle), (Rgb{-1, -1, -1}));
 
     veld_make<mek_invisibility>(design)->invisible_items()->addObject(before.layer);
-    EXPECT_TRUE(look_at(face, Users(design)).hidden);
+    Look after;
+    look_at(face, Users(design), after);
+    EXPECT_TRUE(after.hidden);
 }
 
 TEST_F(Tasks, AColourIsThatOfTheOutside) {
@@ -405,7 +419,8 @@ TEST_F(Tasks, AColourIsThatOfTheOutside) {
             records.insert(records.end(), each.records.begin(), each.records.end());
             if (reversed) std::reverse(records.begin(), records.end());
             read_sample_with(records);
-            Look look = look_at(numbered<mek_face>(162), Users(design));
+            Look look;
+            look_at(numbered<mek_face>(162), Users(design), look);
             auto* colour = veld_cast<mek_pre_defined_colour>(look.colour);
             EXPECT_STREQ(colour ? colour->name() : nullptr, each.colour);
             EXPECT_EQ(look.hidden, each.hidden);
