@@ -45,6 +45,18 @@ TEST_F(Guide, ReadsMeasures) {
     EXPECT_TRUE(std::isnan(unit_in_millimetres(shape)));
 }
 
+TEST_F(Guide, FindsTheObjectInASelect) {
+    std::string file =
+        "ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');"
+        "FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;\n#1=PROPERTY_DEFINITION('',$,$);\n"
+        "#2=ITEM_IDENTIFIED_REPRESENTATION_USAGE('',$,#1,$,$);ENDSEC;END-ISO-10303-21;";
+    design = VeldP21Parser::read(file.data(), file.size(), "file");
+    ASSERT_TRUE(design);
+    auto* definition = only<mek_item_identified_representation_usage>()->definition();
+    EXPECT_EQ(definition->_represented_definition(), nullptr) << "a select that could hold it as well";
+    EXPECT_EQ(veld_cast<mek_property_definition>(definition), only<mek_property_definition>());
+}
+
 TEST_F(Guide, ChangesADesign) {
     design = VeldP21Parser::read(SAMPLE);
     ASSERT_TRUE(design);

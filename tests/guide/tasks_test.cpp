@@ -150,21 +150,20 @@ TEST_F(Tasks, OtherPartsPapersGo) {
     };
     for (std::string part : {"11", "12"}) {
         std::string n = "#" + part, definition = part == "11" ? "#11" : "#216";
-        records.insert(records.end(),
-                       {n + "01=SECURITY_CLASSIFICATION('" + part + "','',#1006)",
-                        n + "02=APPLIED_SECURITY_CLASSIFICATION_ASSIGNMENT(" + n + "01,(" + definition + "))",
-                        n + "03=APPLIED_PERSON_AND_ORGANIZATION_ASSIGNMENT(#1003,#1005,(" + n + "01))",
-                        n + "04=APPLIED_DATE_ASSIGNMENT(#1011,#1012,(" + n + "01))",
-                        n + "05=APPROVAL(#1007,'" + part + "')",
-                        n + "06=APPLIED_APPROVAL_ASSIGNMENT(" + n + "05,(" + n + "01))",
-                        n + "07=DOCUMENT_FILE('" + part + "','',$,#1008,'',$)",
-                        n + "08=APPLIED_DOCUMENT_REFERENCE(" + n + "07,'',(" + definition + "))",
-                        n + "09=APPLIED_EXTERNAL_IDENTIFICATION_ASSIGNMENT('',#1010,#1009,(" + n + "07))",
-                        // The document as a product.
-                        n + "10=PRODUCT('" + part + "','',$,(#3))",
-                        n + "11=PRODUCT_DEFINITION_FORMATION('',$," + n + "10)",
-                        n + "12=PRODUCT_DEFINITION('',$," + n + "11,#4)",
-                        n + "13=DOCUMENT_PRODUCT_EQUIVALENCE('',$," + n + "07," + n + "11)"});
+        records.insert(
+            records.end(),
+            {n + "01=SECURITY_CLASSIFICATION('" + part + "','',#1006)",
+             n + "02=APPLIED_SECURITY_CLASSIFICATION_ASSIGNMENT(" + n + "01,(" + definition + "))",
+             n + "03=APPLIED_PERSON_AND_ORGANIZATION_ASSIGNMENT(#1003,#1005,(" + n + "01))",
+             n + "04=APPLIED_DATE_ASSIGNMENT(#1011,#1012,(" + n + "01))", n + "05=APPROVAL(#1007,'" + part + "')",
+             n + "06=APPLIED_APPROVAL_ASSIGNMENT(" + n + "05,(" + n + "01))",
+             n + "07=DOCUMENT_FILE('" + part + "','',$,#1008,'',$)",
+             n + "08=APPLIED_DOCUMENT_REFERENCE(" + n + "07,'',(" + definition + "))",
+             n + "09=APPLIED_EXTERNAL_IDENTIFICATION_ASSIGNMENT('',#1010,#1009,(" + n + "07))",
+             // The document as a product.
+             n + "10=PRODUCT('" + part + "','',$,(#3))", n + "11=PRODUCT_DEFINITION_FORMATION('',$," + n + "10)",
+             n + "12=PRODUCT_DEFINITION('',$," + n + "11,#4)",
+             n + "13=DOCUMENT_PRODUCT_EQUIVALENCE('',$," + n + "07," + n + "11)"});
     }
     read_sample_with(records);
     keep_only(part("Pin"));
@@ -406,6 +405,10 @@ TEST_F(Tasks, AColourIsThatOfTheOutside) {
          {"#1030=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1031)", "#1031=STYLED_ITEM('',(#1017),#162)",
           "#1032=OVER_RIDING_STYLED_ITEM('',(#1007),#162,#1030)"},
          "red"},
+        {"over-riding the style of the solid",
+         {"#1030=STYLED_ITEM('',(#1017),#162)", "#1031=OVER_RIDING_STYLED_ITEM('',(#1007),#162,#1032)",
+          "#1032=STYLED_ITEM('',(#1017),#208)"},
+         "red"},
         {"in a circle",
          {"#1030=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1031)",
           "#1031=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1030)"},
@@ -620,16 +623,14 @@ TEST_F(Tasks, PropertiesAreTextsAndNumbers) {
     EXPECT_EQ(properties[2].number, 4);
     EXPECT_EQ(size_of(properties[1].unit), 1);
 
-    read_sample_with({"#1001=VALUE_REPRESENTATION_ITEM('holes',COUNT_MEASURE(2.))",
-                      "#1002=VALUE_REPRESENTATION_ITEM('finish',DESCRIPTIVE_MEASURE('matt'))",
-                      "#1003=BOOLEAN_REPRESENTATION_ITEM('painted',.T.)",
-                      "#1004=LOGICAL_REPRESENTATION_ITEM('tested',.U.)",
-                      "#1005=REPRESENTATION('',(#1001,#1002,#1003,#1004),#211)",
-                      "#1006=PROPERTY_DEFINITION('',$,#11)",
-                      "#1007=PROPERTY_DEFINITION_REPRESENTATION(#1006,#1005)",
-                      // One that defines and represents itself.
-                      "#1008=SCALAR_VARIABLE('',$,#11,#1008,#1008,'',(#1009),#211,'')",
-                      "#1009=INTEGER_REPRESENTATION_ITEM('x',7)"});
+    read_sample_with(
+        {"#1001=VALUE_REPRESENTATION_ITEM('holes',COUNT_MEASURE(2.))",
+         "#1002=VALUE_REPRESENTATION_ITEM('finish',DESCRIPTIVE_MEASURE('matt'))",
+         "#1003=BOOLEAN_REPRESENTATION_ITEM('painted',.T.)", "#1004=LOGICAL_REPRESENTATION_ITEM('tested',.U.)",
+         "#1005=REPRESENTATION('',(#1001,#1002,#1003,#1004),#211)", "#1006=PROPERTY_DEFINITION('',$,#11)",
+         "#1007=PROPERTY_DEFINITION_REPRESENTATION(#1006,#1005)",
+         // One that defines and represents itself.
+         "#1008=SCALAR_VARIABLE('',$,#11,#1008,#1008,'',(#1009),#211,'')", "#1009=INTEGER_REPRESENTATION_ITEM('x',7)"});
     std::string found;
     for (auto& [name, text, number, unit] : properties_of(part("Plate"), Users(design)))
         found += name + '=' + (text.empty() ? std::to_string(int(number)) : text) + ' ';
