@@ -2,7 +2,9 @@
 
 #include <meklib/meklib.h>
 
+#include <atomic>
 #include <cstring>
+#include <mutex>
 
 namespace {
 
@@ -27,6 +29,9 @@ constexpr MeklibProtocol protocols[] = {
 static_assert(std::size(protocols) == meklib_schema_other - meklib_schema_ap203, "each protocol has its line above");
 
 constexpr std::size_t longest_schema_name = 1024;  // by the standard
+
+// Files name what they like, and the process keeps the names: as many as users meet, and no more.
+constexpr int most_names_of_files = 1000;
 
 MeklibSchemaType protocol_named(const char* name) {
     int protocol = meklib_schema_ap203;
@@ -54,6 +59,15 @@ const char* choose_name(ListOfString& names) {
     return other;
 }
 
+// Beyond those that are kept, it has its protocol's usual name, or none.
+VeldAPContext* context_of_file(const char* name) {
+    static std::atomic<int> kept{0};
+    if (VeldAPContext* context = VeldAPContext::find(name)) return context;
+    if (kept >= most_names_of_files) return meklib_schema_context(protocol_named(name));
+    ++kept;
+    return meklib_schema_context(name);
+}
+
 // The one that is there stays if it is of the protocol: a file's own name can tell the edition.
 VeldAPContext* context_for(MeklibSchemaType protocol, VeldAPContext* present) {
     VeldAPContext* context = meklib_schema_context(protocol);
@@ -68,7 +82,10 @@ const MeklibProtocol* meklib_protocol(MeklibSchemaType protocol) {
 }
 
 VeldAPContext* meklib_schema_context(const char* name) {
-    if (!name || !*name) return nullptr;
+    // The merged schema's name is that of designs without a protocol.
+    if (!name || !*name || veld_strcasecmp(name, meklib_merged_schema) == 0) return nullptr;
+    static std::mutex making;  // two threads don't make the same one
+    std::lock_guard<std::mutex> lock(making);
     if (VeldAPContext* context = VeldAPContext::find(name)) return context;
 
     VeldStringObject upper(name);
@@ -128,12 +145,8 @@ unsigned meklib_p21_set_schemas(VeldDesign* design, ListOfString* names) {
                                     : "No schema declared in header, reading as AP242";
         veld_send({VeldSeverity::error, text, design->design_name(), 0, 0});
         design->own_ap_context(meklib_schema_context(meklib_schema_ap242));
-    } else if (VeldAPContext* context = VeldAPContext::find(name)) {
-        design->own_ap_context(context);
-    } else {  // files name what they like, so the process does not keep it
-        VeldStringObject upper(name);
-        veld_strtoupper(upper.stop_sharing());
-        design->own_ap_context(upper, protocol_named(name));
+    } else {
+        design->own_ap_context(context_of_file(name));
     }
     return 0;
 }

@@ -53,7 +53,7 @@ std::string veld_lower(std::string text) {
     return text;
 }
 
-VeldAPContext::VeldAPContext(const char* name, int number) : VeldAPContext(name, number, true) { contexts().add(this); }
+VeldAPContext::VeldAPContext(const char* name, int number) : m_name(name), m_number(number) { contexts().add(this); }
 
 VeldAPContext* VeldAPContext::find(const char* name) {
     if (!name) return nullptr;
@@ -69,9 +69,7 @@ VeldAPContext* VeldDesignSection::ap_context() const {
     return m_context || !m_design ? m_context : m_design->own_ap_context();
 }
 
-void VeldDesignSection::own_ap_context(VeldAPContext* context) {
-    m_context = m_design ? m_design->lasting(context) : context;
-}
+void VeldDesignSection::own_ap_context(VeldAPContext* context) { m_context = context; }
 
 VeldDesign::VeldDesign(const char* name) : m_state(new State(this)) { m_state->name = name ? name : ""; }
 
@@ -95,23 +93,7 @@ void VeldDesign::release() {
 const char* VeldDesign::design_name() const { return m_state->name.c_str(); }
 VeldDesignSection* VeldDesign::dflt_section() { return &m_state->section; }
 VeldAPContext* VeldDesign::own_ap_context() const { return m_state->context; }
-void VeldDesign::own_ap_context(VeldAPContext* context) { m_state->context = lasting(context); }
-
-void VeldDesign::own_ap_context(const char* name, int number) {
-    State::OwnContext context(name, number);
-    own_ap_context(&context);
-}
-
-// The same context, or a copy of one that may go before this design does.
-VeldAPContext* VeldDesign::lasting(VeldAPContext* context) {
-    if (!context || context->m_lasting) return context;
-    auto& own = m_state->own_contexts;
-    auto same = std::find_if(own.begin(), own.end(), [context](auto& other) {
-        return other->number() == context->number() && std::strcmp(other->name(), context->name()) == 0;
-    });
-    if (same != own.end()) return same->get();
-    return own.emplace_back(std::make_unique<State::OwnContext>(context->name(), context->number())).get();
-}
+void VeldDesign::own_ap_context(VeldAPContext* context) { m_state->context = context; }
 
 VeldObject* VeldDesign::pnewInstance(VeldDomain* domain, unsigned capacity) {
     VeldType* type = domain ? domain->type() : nullptr;

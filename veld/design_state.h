@@ -12,10 +12,6 @@ public:
     std::atomic<int> holders{1};  // the workspace and the designs that use it as a schema
     VeldDesignSection section;
     VeldAPContext* context = nullptr;
-    struct OwnContext : VeldAPContext {
-        OwnContext(const char* name, int number) : VeldAPContext(name, number, false) {}
-    };
-    std::vector<std::unique_ptr<OwnContext>> own_contexts;
     std::vector<VeldDesign*> schemas;
     std::unordered_map<std::string, VeldObject*> names;
     std::unordered_map<std::string, VeldDomain*> domains;

@@ -19,7 +19,7 @@ enum MeklibSchemaType : int {
 };
 
 // The context for a schema name as it stands in a file header, or for a protocol; made when there is none yet.
-// Null for an empty name and for what is no protocol.
+// Null for an empty name, for the merged schema's and for what is no protocol.
 MEKLIB_API VeldAPContext* meklib_schema_context(const char* name);
 MEKLIB_API VeldAPContext* meklib_schema_context(MeklibSchemaType protocol);
 

@@ -9,8 +9,7 @@
 #include <memory>
 #include <utility>
 
-// An application protocol: a schema name and a number. Contexts stay for the life of the process, unless a design has
-// made them for itself.
+// An application protocol: a schema name and a number. Contexts stay for the life of the process.
 class VELD_API VeldAPContext {
 public:
     VeldAPContext(const char* name, int number);
@@ -24,14 +23,11 @@ public:
     static VeldAPContext* find(int number);        // the first one registered under the number
 
 protected:
-    VeldAPContext(const char* name, int number, bool lasting) : m_name(name), m_number(number), m_lasting(lasting) {}
     ~VeldAPContext() = default;
 
 private:
-    friend class VeldDesign;
     VeldStringObject m_name;
     int m_number;
-    bool m_lasting;
 };
 
 // Owns the memory of its objects, their texts and the elements of their aggregates. A design makes its own.
@@ -72,7 +68,6 @@ public:
     // Its own protocol context.
     VeldAPContext* own_ap_context() const;
     void own_ap_context(VeldAPContext* context);
-    void own_ap_context(const char* name, int number);  // which no one else knows, and which goes with the design
 
     // An instance of the domain; an aggregate with room for that many elements.
     VeldObject* pnewInstance(VeldDomain* domain, unsigned capacity);
@@ -109,7 +104,6 @@ private:
     explicit VeldDesign(const char* name);
     ~VeldDesign() override;
     void release();
-    VeldAPContext* lasting(VeldAPContext* context);
 
     std::unique_ptr<State> m_state;
 };

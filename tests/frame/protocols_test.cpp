@@ -153,22 +153,6 @@ TEST_F(Protocols, WhatIsSaidOfThemIsInTheReport) {
     EXPECT_EQ(report.errors, 1u);
 }
 
-TEST_F(Protocols, OfFilesGoWithTheirDesigns) {
-    for (const char* name : {"FLOOD", "AUTOMOTIVE_DESIGN { 9 9 }"}) {
-        ListOfString names;
-        names.add(name);
-        VeldDesign* read = VELD.newDesign("read");
-        EXPECT_EQ(meklib_p21_set_schemas(read, &names), 0u);
-        EXPECT_STREQ(meklib_get_schema_name(read), name);
-        EXPECT_EQ(VeldAPContext::find(name), nullptr);
-        design->own_ap_context(read->own_ap_context());
-        design->dflt_section()->own_ap_context(read->own_ap_context());
-        VELD.closeDesign(read);
-        EXPECT_STREQ(design->own_ap_context()->name(), name);
-        EXPECT_STREQ(meklib_get_schema_name(design), name);
-    }
-}
-
 TEST_F(Protocols, KeepTheNamesThatFilesHaveForThem) {
     constexpr char first_edition[] = "AP242_MANAGED_MODEL_BASED_3D_ENGINEERING_MIM_LF { 1 0 10303 442 1 1 4 }";
     ListOfString names;
@@ -185,6 +169,10 @@ TEST_F(Protocols, KeepTheNamesThatFilesHaveForThem) {
 }
 
 TEST_F(Protocols, AreNamedInFiles) {
+    VeldDesign* other = VELD.newDesign("other");
+    meklib_put_schema_name(design, meklib_get_schema_name(other));  // which has none
+    VELD.closeDesign(other);
+    EXPECT_EQ(meklib_get_schema(design), meklib_schema_none);
     const struct {
         MeklibSchemaType protocol;
         const char* line;
@@ -196,13 +184,35 @@ TEST_F(Protocols, AreNamedInFiles) {
     design->pnewInstance(meklib_schema()->findDomain("representation_item"), 0);
     const std::string path = temporary_path("protocols_test").string();
     for (auto& c : cases) {
-        meklib_put_schema(design, c.protocol);
+        if (c.protocol) meklib_put_schema(design, c.protocol);
         ASSERT_TRUE(VeldP21Writer::write(design, path.c_str()));
         std::ifstream file(path);
         std::string text(std::istreambuf_iterator<char>(file), {});
         EXPECT_NE(text.find(c.line), std::string::npos) << text;
     }
     std::remove(path.c_str());
+}
+
+// The last test here: after it the process keeps no more of them.
+TEST_F(Protocols, OfFilesOutliveTheirDesignsButDoNotFillTheProcess) {
+    auto name_of_file = [](const std::string& name, MeklibSchemaType protocol) {
+        ListOfString names;
+        names.add(name.c_str());
+        VeldDesign* read = VELD.newDesign("read");
+        EXPECT_EQ(meklib_p21_set_schemas(read, &names), 0u);
+        const char* found = meklib_get_schema_name(read);
+        EXPECT_EQ(meklib_get_schema(read), protocol);
+        VELD.closeDesign(read);
+        return found;
+    };
+    EXPECT_STREQ(name_of_file("Unheard_Of { 1 }", meklib_schema_other), "UNHEARD_OF { 1 }");
+    const char* found = nullptr;
+    for (int i = 0; i < 2000; ++i)
+        found = name_of_file("AUTOMOTIVE_DESIGN { " + std::to_string(i) + " }", meklib_schema_ap214);
+    EXPECT_STREQ(found, "AUTOMOTIVE_DESIGN { 1 0 10303 214 3 1 1 }");
+    EXPECT_NE(VeldAPContext::find("AUTOMOTIVE_DESIGN { 100 }"), nullptr);
+    EXPECT_EQ(VeldAPContext::find("AUTOMOTIVE_DESIGN { 1999 }"), nullptr);
+    EXPECT_STREQ(name_of_file("Unheard_Of { 2 }", meklib_schema_none), "step_merged_ap_schema");
 }
 
 }  // namespace

@@ -96,6 +96,22 @@ TEST_F(Exchange, NamesFollowTheProtocol) {
     }
 }
 
+// Another edition of its protocol changes the header only.
+TEST_F(Exchange, ADesignThatIsGivenItsOwnSchemaStaysAsItIs) {
+    for (const char* schema : {"AUTOMOTIVE_DESIGN { 1 0 10303 214 1 1 1 1 }','MORE", "UNHEARD_OF','MORE"}) {
+        read(file("#1=MACHINING_FEATURE('','','',$,$,.T.);\n#2=CC_DESIGN_APPROVAL($,());", schema));
+        auto before = write();
+        ASSERT_NE(before[0].find(schema), std::string::npos);
+        meklib_put_schema_name(design, std::string(meklib_get_schema_name(design)).c_str());
+        EXPECT_EQ(write(), before);
+    }
+    read(file("#1=MACHINING_FEATURE('','','',$,$,.T.);", ap214));
+    meklib_put_schema_name(design, "AUTOMOTIVE_DESIGN");
+    auto written = write();
+    EXPECT_NE(written[0].find("FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));"), std::string::npos) << written[0];
+    EXPECT_EQ(written[1], "MACHINING_FEATURE('','','',$,$,.T.)");
+}
+
 // AP203 has names of its own for contexts, and files have both in one record.
 TEST_F(Exchange, PartsOfRecordsKeepTheirNames) {
     const char* const record = "(APPLICATION_CONTEXT_ELEMENT('n',$)MECHANICAL_CONTEXT()PRODUCT_CONTEXT('mechanical'))";
@@ -973,16 +989,17 @@ struct Manager : VeldManager {
 };
 
 TEST_F(Exchange, ThreadsReadAndWriteDesignsOfTheirOwn) {
-    const std::string text = file(
+    const std::string records =
         "#1=ADVANCED_BREP_REPRESENTATION((#2),#9);\n#2=CARTESIAN_POINT('a',(1.,2.));\n"
-        "#3=CC_DESIGN_SECURITY_CLASSIFICATION($,());",
-        ap203);
+        "#3=CC_DESIGN_SECURITY_CLASSIFICATION($,());";
     veld_on_message([](const VeldMessage&) {});  // comes from all threads
     std::atomic<int> sound{0};
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i)
         threads.emplace_back([&, path = (folder / std::to_string(i)).string()] {
             for (int round = 0; round < 20; ++round) {
+                const std::string schema = ap203 + (" { " + std::to_string(round)) + " }";  // new to the process
+                const std::string text = file(records, schema.c_str());
                 VeldDesign* own = VeldP21Parser::read(text.data(), text.size(), "test.stp");
                 own->add_manager(new Manager);
                 double sum = 0;

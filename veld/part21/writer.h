@@ -21,7 +21,8 @@ public:
           m_numbers(design),
           m_kept(design, m_numbers, output, m_messages),
           m_forms(&m_section->store().forms()),
-          m_same_protocol(m_section->ap_context() == design->state().file_context) {}
+          m_same_schema(m_section->ap_context() == design->state().file_context),
+          m_same_protocol(number_of(m_section->ap_context()) == number_of(design->state().file_context)) {}
 
     bool write(const std::vector<VeldDesign*>& designs);  // false when there is no schema
 
@@ -31,6 +32,8 @@ private:
     using Field = p21::WriterPlans::Field;
     using Part = p21::WriterPlans::Part;
     using Plan = p21::WriterPlans::Plan;
+
+    static int number_of(VeldAPContext* context) { return context ? context->number() : 0; }
 
     void write_header();
     void write_header(VeldObject* header);
@@ -81,7 +84,7 @@ private:
     p21::KeptTexts m_kept;
     p21::WriterPlans m_plans;
     const std::unordered_map<const char*, const char*>* m_forms;  // of the texts of the section being written
-    bool m_same_protocol;
+    bool m_same_schema, m_same_protocol;                          // as in the file that the design came from
 
     // The record being written.
     std::uint64_t m_written = 0;

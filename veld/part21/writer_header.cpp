@@ -42,7 +42,7 @@ void VeldP21Emitter::write_header() {
         m_output.put(",(''),(''),'veld','','');\n");
     }
     VeldObject* schema = take("FILE_SCHEMA");
-    if (schema && m_same_protocol && is_usable_schema(schema)) {
+    if (schema && m_same_schema && is_usable_schema(schema)) {
         write_header(schema);
     } else {
         m_output.put("FILE_SCHEMA((");
