@@ -166,6 +166,8 @@ TEST_F(Exchange, RecordsComeBackAsTheyWere) {
         {"INT_LITERAL(5)"},
         {"INT_LITERAL(-0.)", "INT_LITERAL(-0)"},
         {"INTEGER_REPRESENTATION_ITEM('',-70000000000)"},
+        {"INTEGER_REPRESENTATION_ITEM('',-20000000000000000)"},  // which a double holds
+        {"INTEGER_REPRESENTATION_ITEM('',0018014398509481984.0)", "INTEGER_REPRESENTATION_ITEM('',18014398509481984)"},
         {"REAL_LITERAL(5.)"},
         {"INTEGER_TUPLE_LITERAL((1,-2,0))"},
         {"LISTED_LOGICAL_DATA(1,*,(.T.,.U.,.F.))"},
@@ -176,6 +178,8 @@ TEST_F(Exchange, RecordsComeBackAsTheyWere) {
         {"MEASURE_WITH_UNIT(POSITIVE_LENGTH_MEASURE(2.5),$)"},
         {"MEASURE_WITH_UNIT(LENGTH_MEASURE(0.),$)"},
         {"MEASURE_WITH_UNIT(BOX_HEIGHT(2.5),$)"},
+        {"MEASURE_WITH_UNIT(COUNT_MEASURE(20000000000000000),$)", "MEASURE_WITH_UNIT(COUNT_MEASURE(2.E+16),$)"},
+        {"MEASURE_WITH_UNIT(PARAMETER_VALUE(1.7976931348623157E+308),$)"},
         {"COMPOUND_REPRESENTATION_ITEM('',LIST_REPRESENTATION_ITEM((#20,#21)))"},
         {"MATHS_TUPLE_LITERAL((MATHS_TUPLE((MATHS_INTEGER(1),MATHS_STRING('a'))),MATHS_BOOLEAN(.F.)))"},
         // Combined records, in the order of their names.
@@ -240,6 +244,7 @@ TEST_F(Exchange, WhatHasNoPlaceIsKept) {
         {"(LENGTH_UNIT(.T.)NAMED_UNIT(*))", "kept as text"},
         {"REPRESENTATION_ITEM('\\X\\00')", "representation_item.name"},
         {"MEASURE_WITH_UNIT(NO_MEASURE(2.),#20)", "measure_with_unit.value_component"},
+        {"MEASURE_WITH_UNIT(COUNT_MEASURE(-20241224173748001),#20)", "measure_with_unit.value_component"},
         {"NO_SUCH(.5,1E5)", "NO_SUCH"},
         {"(APPLICATION_CONTEXT_ELEMENT('n',$)MECHANICAL_CONTEXT()PRODUCT_CONTEXT('m'))", "product_context"},
     };

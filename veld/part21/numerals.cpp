@@ -125,6 +125,20 @@ bool read_real(const char*& p, double& value) {
     return true;
 }
 
+// Without sign, point and the zeros around them.
+static std::string significant_digits(const char* p, const char* end) {
+    std::string digits;
+    for (; p != end && !is_exponent_mark(*p); ++p)
+        if (is_digit(*p) && (*p != '0' || !digits.empty())) digits += *p;
+    return digits.erase(digits.find_last_not_of('0') + 1);
+}
+
+bool is_rounded(const char* begin, const char* end, double value) {
+    if (std::fabs(value) < exact_integers) return false;
+    char exact[longest_whole_number];
+    return significant_digits(begin, end) != significant_digits(exact, write_whole(exact, value));
+}
+
 bool read_integer(const char*& p, int& value) {
     const char* first = p;
     bool negative = *p == '-';

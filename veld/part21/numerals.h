@@ -11,6 +11,9 @@ bool read_real(const char*& p, double& value);
 // The same for whole numbers, which may end in a point and zeros. False also for those beyond an int.
 bool read_integer(const char*& p, int& value);
 
+// Whether the value that was read from this text is another whole number than stands there.
+bool is_rounded(const char* begin, const char* end, double value);
+
 // Room that each of the functions below needs; the number itself is shorter.
 inline constexpr int longest_number = 64;
 
@@ -19,7 +22,6 @@ char* write_real(char* out, double value);
 // Without a point when it is a whole number. It can take more room.
 char* write_whole(char* out, double value);
 inline constexpr int longest_whole_number = 320;
-inline constexpr double largest_whole_number = 9007199254740991;  // a double rounds larger ones
 char* write_integer(char* out, std::uint64_t value);
 
 }  // namespace p21

@@ -4,7 +4,6 @@
 #include <veld/part21/text.h>
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 #include <new>
 
@@ -133,7 +132,7 @@ const char* VeldP21Reader::read_field(const Field& field, const char* p) {
             return p;
         }
     } else if (read_value(*field.shape, p, slot) &&
-               (!field.whole_number || std::fabs(*reinterpret_cast<double*>(slot)) <= largest_whole_number ||
+               (!field.whole_number || !is_rounded(begin, p, *reinterpret_cast<double*>(slot)) ||
                 unexpected(begin, "a whole number in range"))) {
         p = skip(p);
         if (ends_value(p)) {

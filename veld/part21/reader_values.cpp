@@ -203,9 +203,15 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
     VeldUnion* select = made(path.make(m_section, innermost));
     p = skip(p + 1);
     m_depth += path.steps.size();
-    bool sound = read_value(shape_of(path.steps.back().type()), p, &innermost->m_value);
+    const char* value = p;
+    Shape& held = shape_of(path.steps.back().type());
+    bool sound = read_value(held, p, &innermost->m_value);
     m_depth -= path.steps.size();
     if (!sound) return false;
+    // Measures can be a NUMBER, of which the schema says only that it is a REAL.
+    bool is_integer = held.kind == VeldKind::real && std::find_if_not(value + 1, p, is_digit) == p;
+    if (is_integer && is_rounded(value, p, innermost->m_value.real))
+        return unexpected(value, "a whole number in range");
     p = skip(p);
     if (*p != ')') return unexpected(p, "a closing parenthesis");
     ++p;

@@ -166,7 +166,7 @@ void VeldP21Emitter::write_empty(const Field& field, VeldObject* object, char* s
 }
 
 void VeldP21Emitter::write_whole_number(double value) {
-    if (value != std::floor(value) || std::fabs(value) > largest_whole_number)
+    if (value != std::floor(value) || value < -0x1p63 || value >= 0x1p63)  // 64 bits
         m_messages.warning(m_number, nullptr, "%s.%s is %g: few readers take that for a whole number.",
                            m_plan->type->name(), m_field->name(), value);
     m_output.written(write_whole(m_output.room(longest_whole_number), value));
