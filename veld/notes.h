@@ -30,7 +30,8 @@ public:
         absent,    // the zero in the slot is none, and a file has '$' there
         text,      // what a file held instead of a value
         pending,   // the marker in the slot stands for the object of this number
-        partials,  // partial records for which the object has no part (slot: null)
+        partials,  // partial records for which the object has no part, and a bit for each of its parts that the record
+                   // lacks, in the order of entities_of (slot: null)
         keyword,   // the names under which a file held the record or its parts, with blanks between them, and a bit for
                    // each value that it had no place for (slot: null + 1)
         number,    // an object's number, when the object has no room for it (slot: null + 2)

@@ -126,6 +126,22 @@ TEST_F(Exchange, PartsOfRecordsKeepTheirNames) {
     EXPECT_EQ(written[3], "MECHANICAL_CONTEXT('',$,'')");
 }
 
+// Older protocols have combinations that lack a part here.
+TEST_F(Exchange, RecordsGetNoPartsThatTheyNeverHad) {
+    for (const std::string record :
+         {"(NAMED_UNIT(#2)VOLUME_UNIT())", "(CONVERSION_BASED_UNIT('l',$)NAMED_UNIT(#2)VOLUME_UNIT())",
+          "(LENGTH_UNIT()SI_UNIT(.MILLI.,.METRE.))",
+          "(GEOMETRIC_REPRESENTATION_CONTEXT(3)GLOBAL_UNIT_ASSIGNED_CONTEXT(()))"}) {
+        SCOPED_TRACE(record);
+        read(file("#1=" + record + ";\n#2=DIMENSIONAL_EXPONENTS(3.,0.,0.,0.,0.,0.,0.);"));
+        look_at_everything(design);
+        EXPECT_EQ(write()[1], record);
+    }
+    object<mek_representation_context>(1)->context_type("3D");
+    EXPECT_EQ(write()[1],
+              "(GEOMETRIC_REPRESENTATION_CONTEXT(3)GLOBAL_UNIT_ASSIGNED_CONTEXT(())REPRESENTATION_CONTEXT($,'3D'))");
+}
+
 // The first one counts, also when the file is read again.
 TEST_F(Exchange, PartsThatARecordHasTwice) {
     const std::string record =

@@ -531,7 +531,7 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
     made->domain = type->domain();
     made->object = type->offset_of(veldtype_VeldObject.raw());
     made->hooked = made->domain && (made->domain->p21_read_attributes || made->domain->p21_write_name);
-    std::vector<const VeldType*> entities = entities_of(type);
+    made->entities = entities_of(type);
     for (const VeldField& field : type->fields()) {
         char* prototype = static_cast<char*>(type->prototype_start());
         const char* blank = nullptr;
@@ -540,7 +540,7 @@ unsigned VeldP21Reader::class_of(VeldType* type) {
                 veld_blank(reinterpret_cast<VeldObject*>(prototype + made->object), field, prototype + field.offset);
         const VeldDomain* domain = field.declared_by->domain();
         made->fields.push_back({&field, &shape_of(field.type), field.offset, blank && !blank[1] ? blank[0] : '\0',
-                                field.optional || field.redeclared, holds_whole_numbers(entities, field),
+                                field.optional || field.redeclared, holds_whole_numbers(made->entities, field),
                                 domain ? domain->p21_longest_list : ~0u});
     }
     id = static_cast<unsigned>(m_classes.size());

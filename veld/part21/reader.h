@@ -57,6 +57,7 @@ private:
         VeldDomain* domain;
         unsigned object;  // where the VeldObject part lies
         std::vector<Field> fields;
+        std::vector<const VeldType*> entities;  // whose parts a combined record has
         bool hooked = false;  // its domain has a say in how records are read or named, or the file has another name
     };
     struct Record {

@@ -197,6 +197,13 @@ void VeldP21Reader::read_combined(const char* text, Class& of) {
         others.append(keyword.begin, keyword.end).append(values, p);
         p = skip(p);
     }
+    std::uint64_t lacking = 0, bit = 1;
+    if (met.size() < of.entities.size())
+        for (const VeldType* entity : of.entities) {
+            auto is_it = [entity](auto& part) { return part.first == entity; };
+            if (!is_met(entity) && std::none_of(empty.begin(), empty.end(), is_it)) lacking |= bit;
+            bit <<= 1;
+        }
     for (auto& [entity, keyword] : empty)
         if (is_met(entity)) others.append(keyword.begin, keyword.end).append("()");
     const VeldType* missing = nullptr;
@@ -210,15 +217,17 @@ void VeldP21Reader::read_combined(const char* text, Class& of) {
         m_messages.warning(m_number, text, "The record lacks the part %s; its values are absent.", missing->name());
     keep_keywords(object, std::move(keywords), 0);
     // In a simple record the entity's own values would not be told from those of its ancestors.
-    bool own_length = !of.type->is_complex() && m_store->notes().find(object, VeldNotes::length_slot(of.type));
-    if (others.empty() && own_length)
-        m_store->notes().put(object, VeldNotes::partials_slot(), {VeldNotes::Kind::partials, ";"});
-    if (others.empty()) return;
+    bool in_parts = of.type->is_complex() ? lacking != 0
+                                          : m_store->notes().find(object, VeldNotes::length_slot(of.type)) ||
+                                                m_store->notes().find(object, VeldNotes::partials_slot());
+    if (!others.empty())
+        m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
+                           of.type->name());
+    else if (!in_parts)
+        return;
     others += ';';
-    m_messages.warning(m_number, text, "%s has no place for all parts of this record; the others are kept as text.",
-                       of.type->name());
-    VeldNotes::of(object).put(object, VeldNotes::partials_slot(),
-                              {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size()))});
+    m_store->notes().put(object, VeldNotes::partials_slot(),
+                         {VeldNotes::Kind::partials, made(m_store->text(others.data(), others.size())), lacking});
 }
 
 // The entity's domain may know which values a record under this name holds.

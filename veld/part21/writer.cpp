@@ -93,7 +93,7 @@ void VeldP21Emitter::write_body(char* start, const Plan& plan) {
     if (plan.type == VeldTextRecord::veld_type().raw()) {
         m_kept.write(reinterpret_cast<VeldTextRecord*>(start)->record, object, m_number);
     } else if (others || (plan.combined && (plan.partials_have_other_names || object->is_noted()))) {
-        write_in_order(start, plan, others ? others->text : ";");
+        write_in_order(start, plan, others);
     } else if (plan.combined) {
         m_output.put('(');
         for (const Part& part : plan.partials) write_part(start, object, part);
@@ -108,7 +108,8 @@ std::string VeldP21Emitter::kept_keyword(VeldObject* object, const VeldType* ent
     bool of_use = m_same_protocol && VeldDesignSection::of(object) == m_section;
     const VeldNotes::Note* note =
         of_use && object->is_noted() ? VeldNotes::of(object).find(object, VeldNotes::keyword_slot()) : nullptr;
-    std::istringstream keywords(note ? note->text : "");
+    if (!note) return {};
+    std::istringstream keywords(note->text);
     for (std::string keyword; keywords >> keyword;)
         if (m_names.entity(keyword) == entity) return keyword;
     return {};
@@ -134,9 +135,10 @@ bool VeldP21Emitter::write_as_read(char* start, const Plan& plan) {
     return true;
 }
 
-// A combined record whose parts have other names than usual, or are not all among those of the class: `others` holds
-// the text of the latter, with a semicolon at its end.
-void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* others) {
+// A combined record whose parts have other names than usual, or are not just those of the class. The note's text is
+// that of the others, with a semicolon at its end.
+void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const VeldNotes::Note* note) {
+    const char* others = note ? note->text : ";";
     auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
     struct Partial {
         std::string opening;
@@ -172,7 +174,11 @@ void VeldP21Emitter::write_in_order(char* start, const Plan& plan, const char* o
             m_kept.write(partial.text, object, m_number);
             continue;
         }
-        write_part(start, object, *partial.part, partial.opening);
+        // What the record lacked, it gets with the first value.
+        auto is_blank = [&](const Field& field) { return veld_blank(object, *field.field, start + field.offset); };
+        const std::vector<Field>& fields = partial.part->fields;
+        if (!note || !(note->number & partial.part->bit) || !std::all_of(fields.begin(), fields.end(), is_blank))
+            write_part(start, object, *partial.part, partial.opening);
     }
     m_output.put(')');
 }

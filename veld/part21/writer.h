@@ -44,7 +44,7 @@ private:
     void write_record(char* start, const Plan& plan, std::uint64_t number);
     void write_body(char* start, const Plan& plan);
     bool write_as_read(char* start, const Plan& plan);
-    void write_in_order(char* start, const Plan& plan, const char* others);
+    void write_in_order(char* start, const Plan& plan, const VeldNotes::Note* note);
     std::string kept_keyword(VeldObject* object, const VeldType* entity) const;
     const std::string& opening(const Part& part, VeldObject* object);
 

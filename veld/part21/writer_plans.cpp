@@ -28,7 +28,12 @@ const WriterPlans::Plan& WriterPlans::make_plan(VeldType* type) {
         return Part{entity, upper_case(entity->name()) + '(', has_other_names, {}};
     };
     plan->whole = part_of(type);
-    for (const VeldType* entity : entities) plan->partials.push_back(part_of(entity));
+    std::uint64_t bit = 1;
+    for (const VeldType* entity : entities) {
+        plan->partials.push_back(part_of(entity));
+        plan->partials.back().bit = bit;
+        bit <<= 1;
+    }
     for (const VeldField& field : type->fields()) {
         bool whole = holds_whole_numbers(entities, field);
         plan->whole.fields.push_back(

@@ -39,6 +39,7 @@ public:
         std::string opening;  // the keyword and its parenthesis
         bool has_other_names;
         std::vector<Field> fields;
+        std::uint64_t bit = 0;  // in the note of what a record lacks
     };
     struct Plan {
         VeldType* type;
