@@ -242,7 +242,11 @@ bool VeldAggregate::reach(unsigned index) noexcept {
         filled();
         return true;
     }
-    if (index == ~0u) return false;
+    if (index == veld_not_found) {
+        veld_send({VeldSeverity::error,
+                   "A value was not stored: its place is what find answers for one that is absent.", nullptr, 0, 0});
+        return false;
+    }
     if (index >= m_capacity) {
         // Filling one by one from the end must not copy each time.
         _allocateElements(grown(m_capacity, index + 1));

@@ -2,6 +2,7 @@
 #include <meklib/expressions.h>
 #include <meklib/geometry.h>
 #include <meklib/management.h>
+#include <meklib/presentation.h>
 #include <meklib/representation.h>
 #include <meklib/topology.h>
 #include "exchange.h"
@@ -79,7 +80,7 @@ TEST_F(Exchange, NamesFollowTheProtocol) {
         const char *first, *second;
     } cases[] = {
         {ap203, meklib_schema_ap203, 0, "CC_DESIGN_APPROVAL($,())", "APPLIED_APPROVAL_ASSIGNMENT($,())"},
-        {ap203, meklib_schema_ap203, 1, "CCDSAP($,())", "CCDSAP($,())"},
+        {ap203, meklib_schema_ap203, 1, "CCDSAP($,())", "APAPAS($,())"},
         {ap203, meklib_schema_ap214, 0, "APPLIED_APPROVAL_ASSIGNMENT($,())", "APPLIED_APPROVAL_ASSIGNMENT($,())"},
         {ap214, meklib_schema_ap214, 0, "CC_DESIGN_APPROVAL($,())", "APPLIED_APPROVAL_ASSIGNMENT($,())"},
         {ap214, meklib_schema_ap203, 0, "CC_DESIGN_APPROVAL($,())", "CC_DESIGN_APPROVAL($,())"},
@@ -124,6 +125,16 @@ TEST_F(Exchange, PartsOfRecordsKeepTheirNames) {
     EXPECT_EQ(written[4] + ';', without_a_place);
     EXPECT_EQ(written[2], "CC_DESIGN_APPROVAL($,())");  // short names are a matter of the file
     EXPECT_EQ(written[3], "MECHANICAL_CONTEXT('',$,'')");
+
+    // Nor do short names change what they are.
+    const std::string context = "PRODUCT_CONTEXT('',$,'')";
+    read(file("#1=" + context + ";", ap203));
+    VeldP21Writer::use_short_names = 1;
+    const std::string written_short = write()[1];
+    VeldP21Writer::use_short_names = 0;
+    EXPECT_EQ(written_short, "PRDCNT('',$,'')");
+    read(file("#1=" + written_short + ";", ap203));
+    EXPECT_EQ(write()[1], context);
 }
 
 // Older protocols have combinations that lack a part here.
@@ -874,6 +885,19 @@ TEST_F(Exchange, MessagesOfOneKindEndInASum) {
     EXPECT_EQ(messages.back().text.find("And 5 more of this kind, the last: #25: "), 0u) << messages.back().text;
 }
 
+// A program can take a value out of an optional select, but not the select.
+TEST_F(Exchange, AnEmptySelectIsNoValue) {
+    read(
+        file("#1=CURVE_STYLE('',$,#3,$);\n#2=CURVE_STYLE('',$,DESCRIPTIVE_MEASURE('thin'),$);\n"
+             "#3=MEASURE_WITH_UNIT($,$);"));
+    object<mek_curve_style>(1)->curve_width()->_measure_with_unit(nullptr);
+    object<mek_curve_style>(2)->curve_width()->_descriptive_measure(nullptr);
+    auto written = write();
+    EXPECT_EQ(written[1], "CURVE_STYLE('',$,$,$)");
+    EXPECT_EQ(written[2], "CURVE_STYLE('',$,$,$)");
+    EXPECT_TRUE(messages.empty());
+}
+
 TEST_F(Exchange, AnyBitMakesABooleanTrue) {
     read(file("#1=ORIENTED_EDGE('',*,*,$,.F.);\n#2=BOOLEAN_LITERAL(.F.);"));
     object<mek_oriented_edge>(1)->orientation(6 & 4);
@@ -881,6 +905,10 @@ TEST_F(Exchange, AnyBitMakesABooleanTrue) {
     auto written = write();
     EXPECT_EQ(written[1], "ORIENTED_EDGE('',*,*,$,.T.)");
     EXPECT_EQ(written[2], "BOOLEAN_LITERAL(.T.)");
+    EXPECT_TRUE(messages.empty());
+    object<mek_boolean_literal>(2)->the_value(veld_unknown);
+    write();
+    EXPECT_EQ(messages.size(), 1u) << "somebody may have meant no such bit";
 }
 
 TEST_F(Exchange, ANumberGivenTwiceIsReported) {

@@ -38,7 +38,9 @@ TEST(Aggregates, ListsKeepOrderAndRepetitions) {
     EXPECT_EQ(list->get(6), points[1]);
     EXPECT_EQ(list->get(7), nullptr);
     EXPECT_EQ(&list->slotType(nullptr, 0), &veldtype_shp_point);
+    const std::uint64_t errors = veld_sent(VeldSeverity::error);
     EXPECT_FALSE(list->putObject(points[0], veld_not_found));
+    EXPECT_EQ(veld_sent(VeldSeverity::error), errors + 1);
     EXPECT_EQ(list->size(), 7u);
     EXPECT_FALSE(list->addObject(list));
     EXPECT_TRUE(list->addObject(points[0]));

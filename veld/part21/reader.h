@@ -104,7 +104,7 @@ private:
     const char* read_field(const Field& field, const char* p);
     void read_combined(const char* text, Class& of);
     void read_by_hook(const char* p, Class& of, Span keyword);
-    bool is_usual(const Class& of, VeldObject* object, const std::string& keyword) const;
+    std::string name_to_keep(const Class& of, VeldObject* object, Span keyword) const;
     void keep_keywords(VeldObject* object, std::string keywords, std::uint64_t left_out);
     void keep_field(const Field& field, const char* text, std::size_t length);
     Span keep(const char*& p);

@@ -185,9 +185,8 @@ void VeldP21Reader::read_combined(const char* text, Class& of) {
                 p = skip(value + 1);
             } else {
                 met.push_back(entity);
-                if (m_classes[id]->hooked)
-                    if (std::string name(keyword.begin, keyword.end); !is_usual(*m_classes[id], object, name))
-                        keywords += (keywords.empty() ? "" : " ") + name;
+                if (std::string name = name_to_keep(*m_classes[id], object, keyword); !name.empty())
+                    keywords += (keywords.empty() ? "" : " ") + name;
                 p = read_values(values, entity, of.fields, first, count);
             }
             continue;
@@ -255,15 +254,20 @@ void VeldP21Reader::read_by_hook(const char* p, Class& of, Span keyword) {
     } else {
         read_values(p, of.type, of.fields, 0, of.fields.size());
     }
-    if (!is_usual(of, object, name)) keep_keywords(object, std::move(name), left_out);
+    keep_keywords(object, name_to_keep(of, object, keyword), left_out);
 }
 
-// Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway.
-bool VeldP21Reader::is_usual(const Class& of, VeldObject* object, const std::string& keyword) const {
-    if (!of.hooked) return true;
+// Where an entity has several names, a record keeps the one it has unless the writer would choose it anyway. A short
+// name stands for a long one.
+std::string VeldP21Reader::name_to_keep(const Class& of, VeldObject* object, Span keyword) const {
+    if (!of.hooked) return {};
+    std::string name(keyword.begin, keyword.end);
+    if (const char* own = of.domain->short_name(); own && veld_strcasecmp(own, name.c_str()) == 0)
+        name = of.domain->name();
     const char* written = of.domain->p21_write_name ? of.domain->p21_write_name(of.domain, object) : nullptr;
-    return of.domain->has_short_name(keyword.c_str()) ||
-           veld_strcasecmp(written ? written : of.type->name(), keyword.c_str()) == 0;
+    bool is_usual = of.domain->has_short_name(name.c_str()) ||
+                    veld_strcasecmp(written ? written : of.type->name(), name.c_str()) == 0;
+    return is_usual ? std::string() : name;
 }
 
 void VeldP21Reader::keep_keywords(VeldObject* object, std::string keywords, std::uint64_t left_out) {

@@ -119,7 +119,13 @@ std::string VeldP21Emitter::kept_keyword(VeldObject* object, const VeldType* ent
 bool VeldP21Emitter::write_as_read(char* start, const Plan& plan) {
     auto* object = reinterpret_cast<VeldObject*>(start + plan.object);
     std::string keyword = kept_keyword(object, plan.whole.entity);
-    if (keyword.empty() || VeldP21Writer::use_short_names) return false;
+    if (keyword.empty()) return false;
+    if (VeldP21Writer::use_short_names) {
+        // Among an entity's names its own has a short one that protocols don't replace.
+        VeldDomain* domain = plan.whole.entity->domain();
+        if (!domain->short_name() || veld_strcasecmp(keyword.c_str(), domain->name()) != 0) return false;
+        keyword = upper_case(domain->short_name());
+    }
     Part part{plan.whole.entity, keyword + '(', false, {}};
     std::uint64_t left_out = VeldNotes::of(object).find(object, VeldNotes::keyword_slot())->number;
     for (const Field& field : plan.whole.fields) {

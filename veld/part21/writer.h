@@ -69,7 +69,7 @@ private:
     void write_aggregate(Shape& shape, VeldAggregate* aggregate);
     void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
     enum class Absence { none, deleted, no_object };
-    Absence absence_of(const Shape& element, void* held, VeldAggregate* aggregate);
+    Absence absence_of(const Shape& element, void* held, VeldObject* owner);
     bool enter(void* value);
     void leave() { m_around.pop_back(); }
     void write_nothing(const char* reason);

@@ -139,6 +139,9 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
         default: {
             void* held = *reinterpret_cast<void**>(slot);
             empty = !veld_is_object(held) || (shape.element && static_cast<VeldAggregate*>(held)->is_provisional());
+            if (!empty && shape.kind == VeldKind::select && field.field->optional &&
+                absence_of(shape, held, object) == Absence::no_object)
+                return m_output.put('$');
         }
     }
     if (empty) return write_empty(field, object, slot);
@@ -233,6 +236,9 @@ void VeldP21Emitter::write_sound_value(Shape& shape, void* slot) {
             return m_output.written(write_integer(out, static_cast<std::uint64_t>(value < 0 ? -value : value)));
         }
         case VeldKind::boolean:
+            if (*static_cast<char*>(slot) == veld_unknown)  // or a bit of some flags
+                m_messages.warning(m_number, nullptr, "%s.%s is a BOOLEAN, but holds veld_unknown; .T. was written.",
+                                   m_plan->type->name(), m_field->name());
             return m_output.put(*static_cast<char*>(slot) ? ".T." : ".F.", 3);
         case VeldKind::logical: {
             static constexpr char values[][4] = {".F.", ".T.", ".U."};
@@ -353,19 +359,20 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
 }
 
 // Whether there is nothing to write, and why.
-VeldP21Emitter::Absence VeldP21Emitter::absence_of(const Shape& element, void* held, VeldAggregate* aggregate) {
+VeldP21Emitter::Absence VeldP21Emitter::absence_of(const Shape& element, void* held, VeldObject* owner) {
     const Shape* shape = &element;
     for (std::size_t depth = 0; depth < deepest_nesting; ++depth) {
         if (reinterpret_cast<std::uintptr_t>(held) == veld_unresolved)
             return Absence::none;  // somebody meant an object
         if (const VeldRemnant* remnant = VeldRemnant::at(held))
-            return KeptTexts::is_gone(remnant->text, aggregate) ? Absence::deleted : Absence::none;
+            return KeptTexts::is_gone(remnant->text, owner) ? Absence::deleted : Absence::none;
         if (!veld_is_object(held)) return held ? Absence::deleted : Absence::no_object;
         if (shape->kind != VeldKind::select) return Absence::none;
         auto* select = static_cast<VeldUnion*>(held);
         auto& members = m_plans.shape_of(select->classType().operator->()).members;
         if (select->member() >= members.size()) return Absence::no_object;
         shape = members[select->member()];
+        if (veld_holds_text(shape->kind) && !select->m_value.text) return Absence::no_object;
         if (!shape->holds_pointer()) return Absence::none;
         if (reinterpret_cast<std::uintptr_t>(select->m_value.pointer) == veld_unresolved)
             veld_access_object(select, &select->m_value.pointer);
