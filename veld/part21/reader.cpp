@@ -144,7 +144,7 @@ bool VeldP21Reader::find_header() {
         if (is(word, "ISO-10303-21") || is(word, "HEADER") || is(word, "ENDSEC")) {
             m_next = past(word);
             in_header &= !is(word, "ENDSEC");
-        } else if (word.size() && *skip(word.end) == '(') {
+        } else if (word.size() && *skip(word.end) == '(' && !is(word, "DATA")) {
             find_header_record(word);
         } else if (word.size() && !in_header && *skip(word.end) == ';') {
             if (!keep_section(word)) leave_out_section(word);
