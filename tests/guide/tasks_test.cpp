@@ -452,9 +452,11 @@ TEST_F(Tasks, DatumsHaveModifiers) {
         ".MAXIMUM_MATERIAL_REQUIREMENT.),#1004))",
         "#1004=DATUM_REFERENCE_MODIFIER_WITH_VALUE(.PROJECTED.,$)",
         // One that contains itself.
-        "#1005=DATUM_REFERENCE_COMPARTMENT('',$,#217,.F.,COMMON_DATUM_LIST((#1006,#1007)),$)",
+        "#1005=DATUM_REFERENCE_COMPARTMENT('',$,#217,.F.,COMMON_DATUM_LIST((#1006,#1007,#1013)),"
+        "(SIMPLE_DATUM_REFERENCE_MODIFIER(.LINE.)))",
         "#1006=DATUM_REFERENCE_ELEMENT('',$,#217,.F.,#1002,(SIMPLE_DATUM_REFERENCE_MODIFIER(.FREE_STATE.)))",
         "#1007=DATUM_REFERENCE_ELEMENT('',$,#217,.F.,COMMON_DATUM_LIST((#1007)),$)",
+        "#1013=DATUM_REFERENCE_ELEMENT('',$,#217,.F.,#1001,$)",
         "#1008=DATUM_SYSTEM('',$,#217,.F.,(#1003,#1005))",
         "#1009=PERPENDICULARITY_TOLERANCE('',$,$,#265,(#1008))",
         // As older files have it.
@@ -465,7 +467,7 @@ TEST_F(Tasks, DatumsHaveModifiers) {
     });
     using Texts = std::vector<std::string>;
     EXPECT_EQ(requirement_of(numbered<mek_geometric_tolerance>(1009)).datums,
-              (Texts{"A(maximum_material_requirement)(projected)", "B(free_state)"}));
+              (Texts{"A(maximum_material_requirement)(projected)", "(B(free_state)-A)(line)"}));
     auto older = requirement_of(numbered<mek_geometric_tolerance>(1012));
     EXPECT_EQ(older.datums, (Texts{"A", "B(least_material_condition)"}));
     EXPECT_EQ(older.modifiers, Texts{"maximum_material_condition"});
