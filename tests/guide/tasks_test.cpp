@@ -147,6 +147,7 @@ TEST_F(Tasks, OtherPartsPapersGo) {
         // Styles that hold in one context.
         "#1016=PRESENTATION_STYLE_BY_CONTEXT((),#263)",
         "#1017=STYLED_ITEM('',(#1016),#259)",
+        "#1018=ID_ATTRIBUTE('',#1)",
     };
     for (std::string part : {"11", "12"}) {
         std::string n = "#" + part, definition = part == "11" ? "#11" : "#216";
@@ -167,7 +168,7 @@ TEST_F(Tasks, OtherPartsPapersGo) {
     }
     read_sample_with(records);
     keep_only(part("Pin"));
-    for (unsigned i = 1; i <= 17; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
+    for (unsigned i = 1; i <= 18; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
     for (unsigned i = 1; i <= 13; ++i) {
         EXPECT_FALSE(design->findObject(1100 + i)) << i;
         EXPECT_TRUE(design->findObject(1200 + i)) << i;
