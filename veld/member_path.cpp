@@ -72,6 +72,9 @@ void* veld_value_for(VeldTypePtr& type, VeldObject* object, VeldDesignSection* s
     veld_share_aggregate(object);
     if (void* part = veld_cast(object, type)) return part;
     VeldMemberPath path = way_for(type, object);
+    // Each thread may have sets outside all designs, but only one may take memory there. The object's design is this
+    // thread's own.
+    if (!section && !path.steps.empty()) section = object->design_section();
     VeldUnion* innermost;
     VeldUnion* select = path.make(section, innermost);
     if (select)

@@ -207,7 +207,8 @@ TEST(Aggregates, SetsFollowSelectsOfAllDesigns) {
     for (auto [design, set] : sources) VELD.closeDesign(design);
 }
 
-// What selects outside all designs tell their sets goes through memory that threads share.
+// What selects outside all designs tell their sets goes through memory that threads share; selects that such sets make
+// must not come from there.
 TEST(Aggregates, ThreadsHaveSetsOfTheirOwn) {
     for (VeldType* type : VeldType::all()) type->force_load();  // before there are threads
     std::vector<std::thread> threads;
@@ -216,11 +217,14 @@ TEST(Aggregates, ThreadsHaveSetsOfTheirOwn) {
         threads.emplace_back([&found] {
             std::vector<shp_measure> selects(100);
             std::vector<shp_point> points(200);
-            SetOfshp_measure set;
+            SetOfshp_measure set, chosen;
+            VeldDesign* design = VELD.newDesign("a thread's own");
             for (unsigned k = 0; k < 100; ++k) {
                 selects[k]._item(&points[k]);
                 set.add(&selects[k]);
+                chosen.addObject(veld_make<shp_point>(design));
             }
+            VELD.closeDesign(design);
             for (unsigned k = 0; k < 100; ++k) {
                 shp_measure other;
                 selects[k]._item(&points[k + 100]);
