@@ -70,21 +70,21 @@ inline VeldObject* VeldElementIndex::object_in(void* select, VeldType* type) {
 
 unsigned VeldElementIndex::look_through(const VeldElements& elements, void* value) {
     void **begin = elements.places, **end = begin + elements.end;
+    void** found = std::find(begin, end, value);
     VeldType* selects = elements.selects;
-    VeldObject* object = selects ? object_in(value, selects) : nullptr;
-    void** found = object
-                       ? std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; })
-                       : std::find(begin, end, value);
+    if (VeldObject* object = found == end && selects ? object_in(value, selects) : nullptr)
+        found = std::find_if(begin, end, [=](void* element) { return object_in(element, selects) == object; });
     return found == end ? veld_not_found : static_cast<unsigned>(found - begin);
 }
 
 unsigned VeldElementIndex::find(const VeldElements& elements, void* value) noexcept {
     if ((m_entered != elements.end || news()) && !catch_up(elements)) return look_through(elements, value);
     void** places = elements.places;
+    unsigned found = m_addresses.find(value, [=](unsigned place) { return places[place] == value; });
     VeldType* selects = elements.selects;
-    if (VeldObject* object = selects ? object_in(value, selects) : nullptr)
+    if (VeldObject* object = found == veld_not_found && selects ? object_in(value, selects) : nullptr)
         return m_objects.find(object, [=](unsigned place) { return object_in(places[place], selects) == object; });
-    return m_addresses.find(value, [=](unsigned place) { return places[place] == value; });
+    return found;
 }
 
 void VeldElementIndex::replaced(const VeldElements& elements, unsigned place) noexcept {

@@ -165,6 +165,14 @@ TEST(Aggregates, SetsOfSelectsHoldEachObjectOnce) {
         }
         EXPECT_EQ(set->size(), 2 * count + 1);
         EXPECT_EQ(other_set->size(), count - (count + 3) / 4 + 1);
+
+        // Files have an object twice. Who removes one of the selects deletes it next.
+        shp_measure *first = set->get(5), *second = set->get(6);
+        second->_item(first->_item());
+        set->removeValue(second);
+        EXPECT_EQ(set->get(5), first);
+        EXPECT_EQ(set->find(second), 5u);
+        EXPECT_EQ(set->size(), 2 * count);
     }
     VELD.closeDesign(design);
 }
