@@ -336,13 +336,13 @@ void VeldAggregate::_addIfAbsent(void* value, VeldTypePtr& type) {
 }
 
 unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
-    constexpr unsigned worth_an_index = 32;
     if (is_noted()) VeldNotes::of(this).resolve(this);
     if (!value) return place_of_null();
     bool is_set = this->is_set();
+    VeldType* selects = is_set ? selects_in(type) : nullptr;
+    const unsigned worth_an_index = selects ? 32 : 128;  // looking into a select takes longer than comparing addresses
     VeldLargeAggregate* large = has_gaps() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
-    VeldElements elements{static_cast<void**>(m_data), has_gaps() ? large->gaps->places() : m_count,
-                          is_set ? selects_in(type) : nullptr};
+    VeldElements elements{static_cast<void**>(m_data), has_gaps() ? large->gaps->places() : m_count, selects};
     auto* element = const_cast<void*>(value);
     return large ? large->index.find(elements, element) : VeldElementIndex::look_through(elements, element);
 }
@@ -403,9 +403,9 @@ void* VeldAggregate::other_element(unsigned i) {
 }
 
 bool VeldAggregate::begin_gaps() noexcept {
-    // Below this size moving the others up is no more work, and neither is it for a few.
-    constexpr unsigned worth_it = 512, few = 16;
-    if (m_count < worth_it || m_changes % few != few - 1) return false;
+    // For a few, or in a small list, moving the others up is no more work. A set loses its index by that.
+    constexpr unsigned few = 16;
+    if (m_changes % few != few - 1 || m_count < (is_set() ? 512 : 768)) return false;
     auto** elements = static_cast<void**>(m_data);
     if (is_noted() && VeldNotes::of(this).has_any(this, elements, elements + m_count)) return false;
     // With less room, new elements would soon want the gaps closed again.

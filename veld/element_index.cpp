@@ -15,14 +15,14 @@ void VeldElementIndex::Table::clear(std::size_t slots) {
 inline void VeldElementIndex::Table::enter(const void* address, unsigned place) {
     ++m_count;
     const unsigned hash = hash_of(address);
-    for (std::size_t i = hash, end = i + most_steps; i != end; ++i)
+    for (std::size_t i = start(hash), end = i + most_steps; i != end; ++i)
         if (slot(i).place == veld_not_found) return void(slot(i) = {place, hash});
     m_beside[address].push_back(place);
 }
 
 template <class Is> unsigned VeldElementIndex::Table::find(const void* address, Is is_there) {
     const unsigned hash = hash_of(address);
-    for (std::size_t i = hash, end = i + most_steps; i != end; ++i) {
+    for (std::size_t i = start(hash), end = i + most_steps; i != end; ++i) {
         const Slot known = slot(i);
         if (known.place == veld_not_found) return veld_not_found;
         if (known.hash == hash && is_there(known.place)) return known.place;
@@ -37,7 +37,7 @@ template <class Is> unsigned VeldElementIndex::Table::find(const void* address, 
 std::vector<unsigned> VeldElementIndex::Table::all(const void* address) {
     std::vector<unsigned> places;
     const unsigned hash = hash_of(address);
-    for (std::size_t i = hash, end = i + most_steps; i != end; ++i) {
+    for (std::size_t i = start(hash), end = i + most_steps; i != end; ++i) {
         const Slot known = slot(i);
         if (known.place == veld_not_found) return places;
         if (known.hash == hash && !std::count(places.begin(), places.end(), known.place)) places.push_back(known.place);

@@ -48,6 +48,8 @@ private:
         static unsigned hash_of(const void* address) {
             return static_cast<unsigned>((reinterpret_cast<std::uintptr_t>(address) >> 3) * 0x9E3779B97F4A7C15u >> 32);
         }
+        // Where to look first, by the highest bits: many objects lie at equal distances, and differ least in the lower.
+        std::size_t start(unsigned hash) const { return std::uint64_t{hash} * (m_mask + 1) >> 32; }
         Slot& slot(std::size_t i) { return m_slots[i & m_mask]; }
 
         std::vector<Slot> m_slots;
