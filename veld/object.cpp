@@ -287,10 +287,9 @@ unsigned VeldManager::new_manager_type() {
     return ++last;
 }
 
-void veld_delete(VeldObject* object) {
-    if (!veld_is_object(object)) return;  // deleted before
-    if (auto* design = dynamic_cast<VeldDesign*>(object)) return VELD.closeDesign(design);
-    delete object;
+void veld_delete(VeldAnyPart part) {
+    if (auto* design = dynamic_cast<VeldDesign*>(part.object())) return VELD.closeDesign(design);
+    delete part.object();
 }
 
 void* veld_cast(VeldObject* object, VeldTypePtr& type) {

@@ -170,8 +170,28 @@ public:
     static unsigned new_manager_type();
 };
 
-// Destroys one object; what refers to it reads null from then on.
-VELD_API void veld_delete(VeldObject* object);
+// True when the address is that of an object, neither null nor the marker nor the place of a deleted object
+// (whose first word, where every part of a live one has its table pointer, is null).
+inline bool veld_is_object(const void* address) {
+    if (reinterpret_cast<std::uintptr_t>(address) + 1 <= 1) return false;
+    const void* first;
+    std::memcpy(&first, address, sizeof first);
+    return first != nullptr;
+}
+
+// A pointer to any part of an object, perhaps of a deleted one: C++ could not find the VeldObject among its zeros.
+class VeldAnyPart {
+public:
+    VeldAnyPart(std::nullptr_t) {}
+    template <class T> VeldAnyPart(T* part) : m_object(veld_is_object(part) ? part : nullptr) {}
+    VeldObject* object() const { return m_object; }  // null when it was deleted
+
+private:
+    VeldObject* m_object = nullptr;
+};
+
+// Destroys one object; what refers to it reads null from then on. Null and what was deleted before are passed over.
+VELD_API void veld_delete(VeldAnyPart part);
 
 // The part of another type in the object, or in what it holds when it is a select; null when there is none.
 VELD_API void* veld_cast(VeldObject* object, VeldTypePtr& type);
@@ -210,15 +230,6 @@ VELD_API void* veld_make_aggregate(VeldObject* owner, void* slot, VeldTypePtr& t
 VELD_API void veld_note_zero(VeldObject* owner, void* slot);
 // Drops what was remembered of the slot.
 VELD_API void veld_forget_note(VeldObject* owner, void* slot);
-
-// True when the address is that of an object, neither null nor the marker nor the place of a deleted object
-// (whose first word, where every part of a live one has its table pointer, is null).
-inline bool veld_is_object(const void* address) {
-    if (reinterpret_cast<std::uintptr_t>(address) + 1 <= 1) return false;
-    const void* first;
-    std::memcpy(&first, address, sizeof first);
-    return first != nullptr;
-}
 
 // Something else refers to it now: an aggregate no longer goes with the object whose getter made it.
 inline void veld_share_aggregate(void* object) noexcept {

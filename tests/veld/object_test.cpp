@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 namespace {
@@ -94,6 +95,15 @@ TEST_F(Objects, DeletedOnesReadAsNull) {
 
     veld_delete(tagged->items());
     EXPECT_EQ(tagged->items()->size(), 0u) << "an attribute whose aggregate was deleted gets a new one";
+
+    auto* both = make<shp_tagged_circle>();
+    std::vector<shp_item*> items{circle, both, nullptr, circle};
+    shp_tagged* part = both;
+    std::for_each(items.begin(), items.end(), veld_delete);
+    veld_delete(part);
+    veld_delete(point);
+    veld_delete(nullptr);
+    for (shp_item* left : veld_instances<shp_item>(design)) FAIL() << left;
 }
 
 TEST_F(Objects, TellAbsentFromZero) {
