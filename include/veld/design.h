@@ -108,8 +108,9 @@ private:
     std::unique_ptr<State> m_state;
 };
 
-// A new object in the design, which owns it: veld_make<mek_product>(design).
-template <class T> T* veld_make(VeldDesign* design) { return new (design->dflt_section(), nullptr) T; }
+// A new object in the design, which owns it: veld_make<mek_product>(design). Without a design it is made with new, as
+// the objects are that have none.
+template <class T> T* veld_make(VeldDesign* design) { return design ? new (design->dflt_section(), nullptr) T : new T; }
 
 // The prefix of an object identifier as exchange between designs uses it, and the numbers it stands for here.
 struct VeldOIDPrefix {

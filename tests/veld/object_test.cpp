@@ -263,7 +263,8 @@ TEST_F(Objects, OutsideDesignsTakeTheirListsWithThem) {
     delete a->coordinates();
     EXPECT_EQ(a->coordinates()->size(), 0u);
 
-    a->coordinates(new ListOfDouble(3));
+    a->coordinates(veld_make<ListOfDouble>(a->design())->add(6));
+    EXPECT_EQ(VeldDesignSection::of(a->coordinates()), nullptr) << "made with new, as the point";
     delete a->coordinates();  // a list of one's own may go first
 }
 
