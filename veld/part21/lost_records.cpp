@@ -26,14 +26,11 @@ const char* LostRecords::first_in(Span text) {
 
 bool LostRecords::is_missing(const char* record, bool taken_out) {
     look_over();
-    if (m_looked_over == now) {
-        m_quoted = record;
-        return true;
-    }
     if (taken_out) return is_needed(record);
     const char* number = record;
-    const Target present = m_present.find(number_at(number));
-    return !present || present.start() == record;
+    if (const Target present = m_present.find(number_at(number))) return present.start() == record;
+    m_quoted = record;
+    return true;
 }
 
 bool LostRecords::is_needed(const char* record) {
@@ -86,32 +83,32 @@ Targets LostRecords::read_through() {
         std::uint64_t number;
         Target target;
     };
-    std::vector<Record> records;
+    std::vector<Record> records, quoted;
     std::vector<std::uint64_t> references;
     auto note = [&](const char* place, Span text, const Bounds& bounds) {
         for (const char* p = text.begin; (p = next_reference(p, text.end)) != text.end;) {
             const std::uint64_t number = number_at(p);
             if (*skip(p, bounds) == '=')
-                records.push_back({number, Target(place, 0)});
-            else if (number)
+                (place == m_quoted ? quoted : records).push_back({number, Target(place, 0)});
+            else if (number && place != m_quoted)
                 references.push_back(number);
         }
     };
     Scan scan;
     const Bounds bounds = m_bounds;
-    const char* end = nullptr;      // of the last sound record
-    bool between_sections = false;  // where references into other files and lasting names stand
+    const char* end = nullptr;  // of the last sound record
+    Span section;               // the last word that began or ended one
     for (const char* p = m_file; p < bounds.end;) {
         const char* begin = skip(p, bounds);
         m_share_lines = m_share_lines || (end && *begin == '#' && std::none_of(end, begin, is_break));
         const Span word = word_at(begin);
-        if (is(word, "SIGNATURE") || (is(word, "ISO-10303-21") && !records.empty())) break;
+        if (is(section, "END-ISO-10303-21") && (is(word, "SIGNATURE") || is(word, "ISO-10303-21"))) break;
         Head head;
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
-        const char* definitions = between_sections ? definitions_end(word, bounds) : nullptr;
-        between_sections = is(word, "ENDSEC");
+        const char* definitions = is(section, "ENDSEC") ? definitions_end(word, bounds) : nullptr;
+        if (word.size() && begins_statement(begin)) section = word;
         if (const char* next = scan.next ? scan.next : definitions) {
-            if (begin != m_quoted) note(begin, {begin, next}, bounds);
+            note(begin, {begin, next}, bounds);
             p = next;
             if (scan.next) end = scan.next;
         } else if (*begin == ';') {
@@ -121,8 +118,7 @@ Targets LostRecords::read_through() {
         } else {
             const Span gap = gap_after(begin, bounds);
             const std::string text = mend({begin, gap.begin}).text;
-            if (begin != m_quoted)
-                note(begin, {text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
+            note(begin, {text.data(), text.data() + text.size()}, Bounds(text.data() + text.size()));
             p = gap.end;
         }
     }
@@ -130,7 +126,9 @@ Targets LostRecords::read_through() {
     m_bounds.lose_patience(m_file, m_bounds.end);
 
     Targets present;
-    std::reverse(records.begin(), records.end());  // of several with a number, those above the last may be quoted
+    // Of several with a number, those above the last may be quoted, too.
+    std::reverse(records.begin(), records.end());
+    records.insert(records.end(), quoted.begin(), quoted.end());
     present.enter(records, [](const Record&) {});
     for (std::uint64_t number : references)
         if (!present.find(number)) m_needed.push_back(number);

@@ -49,7 +49,7 @@ private:
     enum { not_yet, now, done } m_looked_over = not_yet;
     bool m_are_in_texts = false, m_are_in_comments = false;
     bool m_share_lines = false;           // there are several records in one
-    const char* m_quoted = nullptr;       // the last record that may only be quoted, so it is none of these:
+    const char* m_quoted = nullptr;       // the last record that may only be quoted
     Targets m_present;                    // the records of the file as it stands, with their places
     std::vector<std::uint64_t> m_needed;  // those that records refer to, and none has
 };

@@ -106,6 +106,21 @@ static const char* kind_of(Span file) {
     return nullptr;
 }
 
+// What somebody wrote before the header makes no other file of it, and neither do words before each line.
+const char* VeldP21Reader::find_beginning(const char* p) {
+    if (begins_data(word_at(p))) return p;
+    for (;;) {
+        const char* next = p;
+        while (next != m_bounds.end && !is(word_at(next), "ISO-10303-21") && !is(word_at(next), "HEADER"))
+            next = gap_after(next, m_bounds).end;
+        const std::string_view text(p, static_cast<std::size_t>(m_bounds.end - p));
+        if (next != m_bounds.end || m_bounds.has_margins || text.find("ISO-10303-21;") == text.npos) return next;
+        m_bounds.has_margins = true;
+        m_lost_records.emplace(p, m_bounds);
+        m_bounds.lost_records = &*m_lost_records;
+    }
+}
+
 // Notes the records of the header and stops after the beginning of the first section with data.
 bool VeldP21Reader::find_header() {
     const char* begin = m_next;
@@ -118,22 +133,18 @@ bool VeldP21Reader::find_header() {
         }
         if (Head head; known && head_at(p, m_bounds, head)) {
             scan_record(head.text, m_bounds, m_scan);
-            if (m_scan.next) {
+            if (m_scan.next || !in_header) {
                 m_messages.error(0, p, "There is no DATA; before these records.");
                 m_next = p;
                 return true;
             }
         }
         Span word = word_at(p);
-        if (!known) {  // what somebody wrote before the header makes no other file of it
-            auto begins_file = [](Span word) { return is(word, "ISO-10303-21") || is(word, "HEADER"); };
-            const char* next = p;
-            if (!begins_data(word))
-                while (next != m_bounds.end && !begins_file(word_at(next))) next = gap_after(next, m_bounds).end;
-            if (next == m_bounds.end) break;
-            if (next != p) m_messages.warning(0, p, "The file does not begin with ISO-10303-21.");
+        if (!known) {
+            m_next = find_beginning(p);
+            if (m_next == m_bounds.end) break;
+            if (m_next != p) m_messages.warning(0, p, "The file does not begin with ISO-10303-21.");
             known = true;
-            m_next = next;
             continue;
         }
         if (is(word, "END-ISO-10303-21")) break;

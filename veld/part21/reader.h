@@ -68,6 +68,7 @@ private:
 
     // First pass.
     bool find_header();
+    const char* find_beginning(const char* p);
     void find_header_record(Span keyword);
     const char* past(Span section);
     bool begins_data(Span word);

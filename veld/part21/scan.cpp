@@ -179,7 +179,8 @@ void scan_record(const char* p, const Bounds& bounds, Scan& scan) {
     if (std::memchr(begin, '\0', static_cast<std::size_t>(p - begin))) return bounds.lose_patience(begin, p);
     scan.end = p;
     p = skip(p, bounds);
-    if (*p == ';') scan.next = p + 1;
+    if (*p == ';') return void(scan.next = p + 1);
+    bounds.lose_patience(begin, p);
 }
 
 const char* value_end(const char* p, const Bounds& bounds) {
@@ -240,7 +241,7 @@ bool head_at(const char* p, const Bounds& bounds, Head& head) {
 
 // What can stand before each line of a file, in mails and listings: marks of quotes, numbers, blanks that are none.
 static bool is_margin(const char* p, const char* end) {
-    auto is_mark = [](char c) { return is_digit(c) || is_blank(c) || (c & 0x80) || std::strchr(">|:.)[]+", c); };
+    auto is_mark = [](char c) { return is_digit(c) || is_blank(c) || !c || (c & 0x80) || std::strchr(">|:.)[]+", c); };
     return odd_blank(p) || std::all_of(p, end, is_mark);
 }
 
@@ -266,6 +267,8 @@ Span gap_after(const char* p, const Bounds& bounds) {
             p = first = skip(p, bounds);
             here = at_beginning;
             in_record &= *token != ';';
+        } else if (here == taken_out && *token == ';') {  // the rest of the file may be in this line
+            here = in_words;
         } else if (!in_record && odd_blank(token) == 2) {  // a line break as "\\n"
             here = at_beginning;
         } else if (here == at_beginning && !after) {
@@ -276,12 +279,15 @@ Span gap_after(const char* p, const Bounds& bounds) {
             else if (in_record && (*token == '(' || *token == '\'' || (end && is_letter(*token))))
                 here = in_values;
         }
-        if (here == at_beginning || (in_record && p == first + 1)) {  // one wrong character may stand before it
-            if (begins_statement(p)) return {end ? end : p, p};
-        } else if (is_record(p)) {
+        const bool is_second = p == first + 1;  // one wrong character may stand before a statement
+        const bool counts = here == at_beginning || (in_record && is_second) || (bounds.has_margins && !in_record);
+        if (counts && begins_statement(p)) return {end ? end : p, p};
+        if (here == at_beginning) continue;
+        if (is_record(p)) {
             if (bounds.lost_records && bounds.lost_records->is_missing(p, here == taken_out)) return {p, p};
-        } else if (here == in_words && *token == ';' && begins_section(skip(p, bounds))) {  // all may be one line
-            return {p, skip(p, bounds)};
+        } else if (is_second || (here == in_words && *token == ';')) {  // the rest of the file may be in this line
+            const char* next = *token == ';' ? skip(p, bounds) : p;
+            if (begins_section(next)) return {p, next};
         }
     }
 }

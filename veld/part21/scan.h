@@ -76,6 +76,7 @@ struct Bounds {
     };
     mutable Comment comments[2] = {{end, end, end}, {end, end, end}};
     LostRecords* lost_records = nullptr;  // in texts and comments; none where the text is no file
+    bool has_margins = false;             // words before each line, as in logs and the source of programs
     // How much may still be scanned as records that are none. In hostile files each begins in a text or comment of the
     // one before, and goes on to the end.
     mutable std::size_t patience = ~std::size_t{0};
