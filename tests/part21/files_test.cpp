@@ -456,6 +456,7 @@ TEST_F(Exchange, RemarksCostNothing) {
         {"#2=", "-#2=DIRECTION('',(0.));\n+"},
         {"#2=", "// #7=DIRECTION('taken out',(0.));\n"},
         {"#2=", "can't open x "},
+        {"#2=", "Signature: Bob\n// was: #3=CARTESIAN_POINT('old',(0.));\n"},
         {"\n#2=", " // was: #1=VERTEX_POINT('old',$);"},
         {"ENDSEC;\nEND", "Data of the plant:\n"},
         {"ENDSEC;\nDATA", "#10 = P1\n"},
@@ -463,6 +464,8 @@ TEST_F(Exchange, RemarksCostNothing) {
         {"FILE_SCHEMA", "-- main point is #10 = P1\n"},
         {"FILE_SCHEMA", "// until END-ISO-10303-21;\n"},
         {"FILE_SCHEMA", ">>>>>>> data/rev-b\n"},
+        {"FILE_SCHEMA", "#3=CARTESIAN_POINT('old',(0.)); is old\n"},
+        {"FILE_SCHEMA", "x "},
         {"FILE_SCHEMA", "Points:\n#10 = P1\ndata (old)\n"},
         {"ISO-10303-21;\nHEADER", "Data:\n#10 = P1\n// until END-ISO-10303-21;\n"},
     };
@@ -474,17 +477,32 @@ TEST_F(Exchange, RemarksCostNothing) {
         EXPECT_FALSE(messages.empty());
         EXPECT_EQ(write(), expected);
     }
+    // What others refer to was not meant to be taken out, nor was what that refers to.
+    std::string text = whole;
+    for (const char* record : {"#1=", "#3="}) text.insert(text.find(record), "// ");
+    text.insert(text.find("#4="), "#5=VERTEX_LOOP('',#1);\n");
+    read(text);
+    auto written = write();
+    EXPECT_EQ(written[1], expected.at(1));
+    EXPECT_EQ(written[3], expected.at(3));
+    // Logs and programs have words before each line.
+    text = "INFO: " + whole;
+    for (std::size_t at = 0; (at = text.find('\n', at) + 1) != 0;) text.insert(at, "INFO: ");
+    text.replace(text.find("\nINFO: #9"), 7, "\n");  // which is in a text
+    read(text);
+    EXPECT_EQ(write(), expected);
     // Where all records are in one line, a remark ends before the next one.
     std::string line = whole;
     line.erase(std::remove(line.begin(), line.end(), '\n'), line.end());
-    for (const char* before : {"#2=", "#3=", "FILE_SCHEMA"}) {
-        std::string text = line;
-        read(text.insert(text.find(before), "abc def;"));
-        EXPECT_EQ(write(), expected);
-    }
+    for (const char* before : {"#2=", "#3=", "FILE_SCHEMA"})
+        for (const char* remark : {"abc def;", "// a;"}) {
+            text = line;
+            read(text.insert(text.find(before), remark));
+            EXPECT_EQ(write(), expected);
+        }
     // A note about a record that is gone is no record in a text that lacks its end.
     read(file("#1=VERTEX_POINT('a\n#5=removed',#5);\n#2=VERTEX_POINT('b\n#6=A(1);',$);"));
-    auto written = write();
+    written = write();
     EXPECT_EQ(written[1], "VERTEX_POINT('a#5=removed',#5)");
     EXPECT_EQ(written[2], "VERTEX_POINT('b#6=A(1);',$)");
 }

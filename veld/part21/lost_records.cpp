@@ -24,6 +24,11 @@ const char* LostRecords::first_in(Span text) {
     return nullptr;
 }
 
+bool LostRecords::has_data() {
+    look_over();
+    return m_has_data;
+}
+
 bool LostRecords::is_missing(const char* record, bool taken_out) {
     look_over();
     if (taken_out) return is_needed(record);
@@ -107,6 +112,7 @@ Targets LostRecords::read_through() {
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
         const char* definitions = is(section, "ENDSEC") ? definitions_end(word, bounds) : nullptr;
         if (word.size() && begins_statement(begin)) section = word;
+        m_has_data |= is(section, "DATA");
         if (const char* next = scan.next ? scan.next : definitions) {
             note(begin, {begin, next}, bounds);
             p = next;

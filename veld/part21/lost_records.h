@@ -20,6 +20,8 @@ public:
     LostRecords(const LostRecords&) = delete;
     LostRecords& operator=(const LostRecords&) = delete;
 
+    // Whether the file has a data section, so that records in the header are only quoted.
+    bool has_data();
     // The first record in a text or comment that is nowhere else in the file; null when there is none.
     const char* first_in(Span text);
     // Whether the record, which stands behind values or words, is no quotation of one that stands elsewhere. Of those
@@ -48,6 +50,7 @@ private:
     Bounds m_bounds;
     enum { not_yet, now, done } m_looked_over = not_yet;
     bool m_are_in_texts = false, m_are_in_comments = false;
+    bool m_has_data = false;
     bool m_share_lines = false;           // there are several records in one
     const char* m_quoted = nullptr;       // the last record that may only be quoted
     Targets m_present;                    // the records of the file as it stands, with their places

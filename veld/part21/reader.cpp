@@ -133,7 +133,7 @@ bool VeldP21Reader::find_header() {
         }
         if (Head head; known && head_at(p, m_bounds, head)) {
             scan_record(head.text, m_bounds, m_scan);
-            if (m_scan.next || !in_header) {
+            if (!in_header || (m_scan.next && !m_lost_records->has_data())) {
                 m_messages.error(0, p, "There is no DATA; before these records.");
                 m_next = p;
                 return true;

@@ -272,7 +272,7 @@ Span gap_after(const char* p, const Bounds& bounds) {
         } else if (!in_record && odd_blank(token) == 2) {  // a line break as "\\n"
             here = at_beginning;
         } else if (here == at_beginning && !after) {
-            if ((*token == '/' || *token == '-') && token[1] == *token)
+            if ((*token == '/' || *token == '-') && token[1] == *token && !bounds.has_margins)
                 here = taken_out;
             else if (!in_record && !is_margin(token, p))
                 here = in_words;
@@ -280,7 +280,8 @@ Span gap_after(const char* p, const Bounds& bounds) {
                 here = in_values;
         }
         const bool is_second = p == first + 1;  // one wrong character may stand before a statement
-        const bool counts = here == at_beginning || (in_record && is_second) || (bounds.has_margins && !in_record);
+        const bool is_header_record = here == in_words && upper(*p) == 'F';  // nobody else says "FILE_SCHEMA("
+        const bool counts = here == at_beginning || is_header_record || (in_record ? is_second : bounds.has_margins);
         if (counts && begins_statement(p)) return {end ? end : p, p};
         if (here == at_beginning) continue;
         if (is_record(p)) {
