@@ -415,6 +415,7 @@ TEST_F(Exchange, NothingIsLostBetweenDamagedPlaces) {
         {{{"#3=", "x /* was: #3=CARTESIAN_POINT('old',(0.)); */ #3="}}, "", true},
         // Marks of quotes in mails, numbers of lines, blanks and line breaks that are none.
         {{{"\n", "\n> "}}, "", false},
+        {{{"(", "(\n"}, {"\n", "\n> "}}, "", false},
         {{{"\n", "\n12: "}}, "", true},
         {{{"#", "\xC2\xA0#"}, {"=", "\xC2\xA0=\xA0"}, {"('", "(\xA0'"}}, "", false},
         {{{"(", "(\n"}, {"\n", "\\r\\n"}}, "", false},

@@ -214,11 +214,13 @@ Mended mend(Span record) {
     std::string joined;
     joined.reserve(record.size() + 1);
     auto is_part = [](char c) { return is_name(c) || std::strchr(".#+-", c); };
-    bool in_text = false, cut = false;
+    bool in_text = false, cut = false, has_margins = false;
     const char* p = record.begin;
     for (; p != record.end; ++p) {
         if (!*p && !is_lone_nul(p)) break;
-        if (!*p || is_break(*p)) continue;
+        const bool is_margin = !in_text && (*p == '>' || *p == '|');  // marks of quotes in mails
+        has_margins |= is_margin;
+        if (!*p || is_break(*p) || is_margin) continue;
         cut |= !in_text && p != record.begin && is_break(p[-1]) && !joined.empty() && is_part(joined.back()) &&
                is_part(*p);
         in_text ^= *p == '\'';
@@ -249,7 +251,7 @@ Mended mend(Span record) {
     mended.is_changed = !mended.slips.empty() || !mended.damage.empty();
     if (cut) mended.slips.push_back("The record is read as if there were no line break in it.");
     if (!ended) mended.damage.push_back("The record does not end with a semicolon.");
-    if (!is_sound && !mended.is_changed && !mended.lossy)
+    if ((!is_sound || has_margins) && !mended.is_changed && !mended.lossy)
         mended.slips.push_back("Between values of this record stand characters that are no blanks.");
     return mended;
 }
