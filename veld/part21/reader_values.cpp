@@ -4,6 +4,7 @@
 #include <veld/part21/text.h>
 
 #include <algorithm>
+#include <cmath>
 
 using namespace p21;
 
@@ -208,9 +209,10 @@ bool VeldP21Reader::read_select(Shape& shape, const char*& p, void*& slot) {
     bool sound = read_value(held, p, &innermost->m_value);
     m_depth -= path.steps.size();
     if (!sound) return false;
-    // Measures can be a NUMBER, of which the schema says only that it is a REAL.
-    bool is_integer = held.kind == VeldKind::real && std::find_if_not(value + 1, p, is_digit) == p;
-    if (is_integer && is_rounded(value, p, innermost->m_value.real))
+    // Measures can be a NUMBER, of which the schema says only that it is a REAL. Beyond 64 bits nobody counts: that is
+    // a REAL without its point.
+    const double number = held.kind == VeldKind::real ? innermost->m_value.real : 0;
+    if (std::fabs(number) <= 0x1p64 && is_rounded(value, p, number) && std::find_if_not(value + 1, p, is_digit) == p)
         return unexpected(value, "a whole number in range");
     p = skip(p);
     if (*p != ')') return unexpected(p, "a closing parenthesis");
