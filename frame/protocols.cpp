@@ -64,8 +64,9 @@ VeldAPContext* context_of_file(const char* name) {
     static std::atomic<int> kept{0};
     if (VeldAPContext* context = VeldAPContext::find(name)) return context;
     if (kept >= most_names_of_files) return meklib_schema_context(protocol_named(name));
-    ++kept;
-    return meklib_schema_context(name);
+    VeldAPContext* context = meklib_schema_context(name);
+    kept += context != nullptr;
+    return context;
 }
 
 // The one that is there stays if it is of the protocol: a file's own name can tell the edition.

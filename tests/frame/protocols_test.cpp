@@ -205,6 +205,7 @@ TEST_F(Protocols, OfFilesOutliveTheirDesignsButDoNotFillTheProcess) {
         VELD.closeDesign(read);
         return found;
     };
+    for (int i = 0; i < 1000; ++i) name_of_file("step_merged_ap_schema", meklib_schema_none);  // of which none is kept
     EXPECT_STREQ(name_of_file("Unheard_Of { 1 }", meklib_schema_other), "UNHEARD_OF { 1 }");
     const char* found = nullptr;
     for (int i = 0; i < 2000; ++i)
