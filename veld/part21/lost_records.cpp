@@ -99,6 +99,7 @@ Targets LostRecords::read_through() {
                 references.push_back(number);
         }
     };
+    m_quoted = nullptr;
     Scan scan;
     const Bounds bounds = m_bounds;
     const char* end = nullptr;  // of the last sound record
