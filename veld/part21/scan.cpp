@@ -269,7 +269,7 @@ Span gap_after(const char* p, const Bounds& bounds) {
             in_record &= *token != ';';
         } else if (here == taken_out && *token == ';') {  // the rest of the file may be in this line
             here = in_words;
-        } else if (!in_record && odd_blank(token) == 2) {  // a line break as "\\n"
+        } else if (!in_record && odd_blank(token) == 2) {  // a line break as "\n"
             here = at_beginning;
         } else if (here == at_beginning && !after) {
             if ((*token == '/' || *token == '-') && token[1] == *token && !bounds.has_margins)
@@ -280,16 +280,17 @@ Span gap_after(const char* p, const Bounds& bounds) {
                 here = in_values;
         }
         const bool is_second = p == first + 1;  // one wrong character may stand before a statement
-        const bool is_header_record = here == in_words && upper(*p) == 'F';  // nobody else says "FILE_SCHEMA("
-        const bool counts = here == at_beginning || is_header_record || (in_record ? is_second : bounds.has_margins);
-        if (counts && begins_statement(p)) return {end ? end : p, p};
+        const bool any_counts = here == at_beginning || (in_record ? is_second : bounds.has_margins);
+        if (any_counts && begins_statement(p)) return {end ? end : p, p};
         if (here == at_beginning) continue;
         if (is_record(p)) {
             if (bounds.lost_records && bounds.lost_records->is_missing(p, here == taken_out)) return {p, p};
-        } else if (is_second || (here == in_words && *token == ';')) {  // the rest of the file may be in this line
-            const char* next = *token == ';' ? skip(p, bounds) : p;
-            if (begins_section(next)) return {p, next};
+            continue;
         }
+        // The rest of the file may be in this line, and nobody but a header says "FILE_SCHEMA(".
+        const char* next = *token == ';' ? skip(p, bounds) : p;
+        const bool counts = is_second || (here == in_words && (*token == ';' || upper(*next) == 'F'));
+        if (counts && begins_section(next)) return {p, next};
     }
 }
 
