@@ -28,8 +28,8 @@ static bool begins_record(const char* p) {
 
 // Whether a record stands among other words, which say "#10 = P1" and "#50=removed", too.
 static bool is_record(const char* p) {
-    if (!begins_record(p)) return false;
     p = behind_number(p);
+    if (!p || !begins_values(p)) return false;
     while (*p == '!' || is_name(*p) || is_break(*p)) ++p;  // lines that were cut can go on in the name
     while (is_blank(*p)) ++p;
     return *p == '(';
