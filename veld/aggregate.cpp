@@ -340,7 +340,7 @@ unsigned VeldAggregate::place_of(const void* value, VeldTypePtr& type) {
     if (!value) return place_of_null();
     bool is_set = this->is_set();
     VeldType* selects = is_set ? selects_in(type) : nullptr;
-    const unsigned worth_an_index = selects ? 32 : 128;  // looking into a select takes longer than comparing addresses
+    const unsigned worth_an_index = selects ? 32 : 64;  // looking into a select takes longer than comparing addresses
     VeldLargeAggregate* large = has_gaps() || (is_set && m_count > worth_an_index) ? this->large(is_set) : nullptr;
     VeldElements elements{static_cast<void**>(m_data), has_gaps() ? large->gaps->places() : m_count, selects};
     auto* element = const_cast<void*>(value);

@@ -71,6 +71,11 @@ TEST(Aggregates, LargeSetsStaySets) {
     shp_item* other = new (section, nullptr) shp_point;
     std::unique_ptr<SetOfshp_item> on_heap(new SetOfshp_item);
     for (SetOfshp_item* set : {new (section, nullptr) SetOfshp_item, on_heap.get()}) {
+        for (unsigned size = 1; size <= 150; ++size) {  // gets an index on the way
+            set->add(items[size - 1]);
+            for (unsigned i = 0; i < size; ++i) ASSERT_EQ(set->find(items[i]), i);
+            ASSERT_FALSE(set->contains(other));
+        }
         for (int round = 0; round < 2; ++round)
             for (shp_item* item : items) set->add(item);
         ASSERT_EQ(set->size(), count);
