@@ -148,6 +148,9 @@ TEST_F(Tasks, OtherPartsPapersGo) {
         "#1016=PRESENTATION_STYLE_BY_CONTEXT((),#263)",
         "#1017=STYLED_ITEM('',(#1016),#259)",
         "#1018=ID_ATTRIBUTE('',#1)",
+        // The standard that their context names.
+        "#1019=DOCUMENT('ISO 1101','','',#1008)",
+        "#1020=APPLIED_DOCUMENT_REFERENCE(#1019,'',(#4))",
     };
     for (std::string part : {"11", "12"}) {
         std::string n = "#" + part, definition = part == "11" ? "#11" : "#216";
@@ -168,7 +171,7 @@ TEST_F(Tasks, OtherPartsPapersGo) {
     }
     read_sample_with(records);
     keep_only(part("Pin"));
-    for (unsigned i = 1; i <= 18; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
+    for (unsigned i = 1; i <= 20; ++i) EXPECT_TRUE(design->findObject(1000 + i)) << i;
     for (unsigned i = 1; i <= 13; ++i) {
         EXPECT_FALSE(design->findObject(1100 + i)) << i;
         EXPECT_TRUE(design->findObject(1200 + i)) << i;
@@ -401,6 +404,10 @@ TEST_F(Tasks, AColourIsThatOfTheOutside) {
         {"a style in one context over-rides no other",
          {"#1030=STYLED_ITEM('',(#1007),#162)",
           "#1031=CONTEXT_DEPENDENT_OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1030,(#301))"},
+         "red"},
+        {"nor does one whose assignments are by context",
+         {"#1030=STYLED_ITEM('',(#1007),#162)", "#1031=OVER_RIDING_STYLED_ITEM('',(#1032),#162,#1030)",
+          "#1032=PRESENTATION_STYLE_BY_CONTEXT((#1016),#290)"},
          "red"},
         {"over-riding styles",
          {"#1030=OVER_RIDING_STYLED_ITEM('',(#1017),#162,#1031)", "#1031=STYLED_ITEM('',(#1017),#162)",
