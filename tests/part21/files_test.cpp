@@ -915,6 +915,10 @@ TEST_F(Exchange, AnEmptySelectIsNoValue) {
     EXPECT_EQ(written[1], "CURVE_STYLE('',$,$,$)");
     EXPECT_EQ(written[2], "CURVE_STYLE('',$,$,$)");
     EXPECT_TRUE(messages.empty());
+    // Who made one meant to give it a value.
+    object<mek_curve_style>(1)->curve_width(veld_make<mek_size_select>(design));
+    EXPECT_EQ(write()[1], "CURVE_STYLE('',$,$,$)");
+    EXPECT_TRUE(report.lossy);
 }
 
 TEST_F(Exchange, AnyBitMakesABooleanTrue) {

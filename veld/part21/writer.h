@@ -68,7 +68,7 @@ private:
     void write_select(VeldUnion* select);
     void write_aggregate(Shape& shape, VeldAggregate* aggregate);
     void write_element(Shape& shape, void** slot, VeldAggregate* aggregate);
-    enum class Absence { none, deleted, no_object };
+    enum class Absence { none, deleted, no_object, no_member };  // the last of a select that nobody gave a value
     Absence absence_of(const Shape& element, void* held, VeldObject* owner);
     bool enter(void* value);
     void leave() { m_around.pop_back(); }

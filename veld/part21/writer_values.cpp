@@ -140,7 +140,7 @@ void VeldP21Emitter::write_field(const Field& field, VeldObject* object, char* s
             void* held = *reinterpret_cast<void**>(slot);
             empty = !veld_is_object(held) || (shape.element && static_cast<VeldAggregate*>(held)->is_provisional());
             if (!empty && shape.kind == VeldKind::select && field.field->optional &&
-                absence_of(shape, held, object) == Absence::no_object)
+                absence_of(shape, held, object) == Absence::no_object)  // its value was taken out
                 return m_output.put('$');
         }
     }
@@ -370,7 +370,7 @@ VeldP21Emitter::Absence VeldP21Emitter::absence_of(const Shape& element, void* h
         if (shape->kind != VeldKind::select) return Absence::none;
         auto* select = static_cast<VeldUnion*>(held);
         auto& members = m_plans.shape_of(select->classType().operator->()).members;
-        if (select->member() >= members.size()) return Absence::no_object;
+        if (select->member() >= members.size()) return Absence::no_member;
         shape = members[select->member()];
         if (veld_holds_text(shape->kind) && !select->m_value.text) return Absence::no_object;
         if (!shape->holds_pointer()) return Absence::none;
