@@ -259,6 +259,8 @@ TEST_F(Exchange, DamageStaysWhereItIs) {
         {"#1=DIRECTION('a',(1.,2.,));", "DIRECTION('a',(1.,2.))"},
         {"#1=PRODUCT('Bolt 3/4'','',$,(#7));", "PRODUCT('Bolt 3/4''','',$,(#7))"},
         {"#1=PRODUCT('a','b,'c',(#7));", "PRODUCT('a','b','c',(#7))"},
+        {"#1=PRODUCT('Bob's A>B','x|y','',(#7));", "PRODUCT('Bob''s A>B','x|y','',(#7))"},
+        {"#1=DIRECTION('a',(1>5,0.));", "DIRECTION('a',($,0.))"},
         {"#1=VECTOR('a',/*$,1.);", "VECTOR('a',$,1.)"},
         {"#1=NO_SUCH(.M.)/*;", "NO_SUCH(.M.)"},
         {"#1=(NO_SUCH(.M.)/*;", "(NO_SUCH(.M.))"},

@@ -214,12 +214,13 @@ Mended mend(Span record) {
     std::string joined;
     joined.reserve(record.size() + 1);
     auto is_part = [](char c) { return is_name(c) || std::strchr(".#+-", c); };
-    bool in_text = false, cut = false, has_margins = false;
+    bool in_text = false, cut = false, begins_line = false, has_margins = false;
     const char* p = record.begin;
     for (; p != record.end; ++p) {
         if (!*p && !is_lone_nul(p)) break;
-        const bool is_margin = !in_text && (*p == '>' || *p == '|');  // marks of quotes in mails
+        const bool is_margin = begins_line && !in_text && (*p == '>' || *p == '|');  // marks of quotes in mails
         has_margins |= is_margin;
+        begins_line = is_break(*p) || (begins_line && (is_margin || is_blank(*p)));
         if (!*p || is_break(*p) || is_margin) continue;
         cut |= !in_text && p != record.begin && is_break(p[-1]) && !joined.empty() && is_part(joined.back()) &&
                is_part(*p);
