@@ -581,11 +581,18 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;\n#1=VERTEX_POINT('',#2);\nEND-ISO-10303-21;;\n#2=CARTESIAN_POINT('',(1.));\n" + end,
          8, "goes on", false},
         {header + "ENDSEC;\nDATA;\n" + records + end + "SIGNATURE;\nabc\nENDSEC;", 10, "SIGNATURE", true},
+        {header + "ENDSEC;\nDATA;\n" + records + end + "b.stp: " + header +
+             "ENDSEC;\nDATA;\n#3=VERTEX_POINT('b',#2);\n" + end,
+         11, "left out: HEADER", true},
         {header + "ENDSEC;\nDATA;\n" + records + end + "made by hand;\n/*\nDATA;\n*/", 0, nullptr, false},
         {header + "ENDSEC;\nDTA;\n" + records + end, 6, "no DATA;", false},
         {header + "ENDSEC;\nDA'TA;\n" + records + end, 6, "no DATA;", true},
         {"ISO-1030-21;\nHEADER;\nFILE_SCHEMA(('X'));\nENDSEC;\nDATA;\n" + records + end, 1, "begin with ISO", false},
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
+        // Among words, a path begins no comment.
+        {"see d:/parts/*.stp\n" + header + "ENDSEC;\nDATA;\n/* points */" + records + end, 1, "begin with ISO", false},
+        {header + "ENDSEC;\nDATA;\nold /* was:\n#2=CARTESIAN_POINT('',(0.));\n*/\n" + records + end, 6, "no record",
+         true},
     };
     auto expect = [this](std::uint64_t line, const char* message, bool lossy) {
         ASSERT_NE(design, nullptr);
@@ -605,6 +612,7 @@ TEST_F(Exchange, OddFilesAreRead) {
         auto written = write();
         EXPECT_EQ(written[1], "VERTEX_POINT('',#2)");
         EXPECT_EQ(written[2], "CARTESIAN_POINT('',(1.))");
+        EXPECT_EQ(written.size(), 3u);
         // Very old files have lines without feeds.
         std::string old = one.text;
         std::replace(old.begin(), old.end(), '\n', '\r');

@@ -108,7 +108,7 @@ Targets LostRecords::read_through() {
         const char* begin = skip(p, bounds);
         m_share_lines = m_share_lines || (end && *begin == '#' && std::none_of(end, begin, is_break));
         const Span word = word_at(begin);
-        if (is(section, "END-ISO-10303-21") && (is(word, "SIGNATURE") || is(word, "ISO-10303-21"))) break;
+        if (is(section, "END-ISO-10303-21") && follows_file(begin)) break;
         Head head;
         scan_record(head_at(begin, bounds, head) ? head.text : begin, bounds, scan);
         const char* definitions = is(section, "ENDSEC") ? definitions_end(word, bounds) : nullptr;

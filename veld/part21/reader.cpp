@@ -356,12 +356,10 @@ void VeldP21Reader::look_at_the_rest(const char* rest, bool in_data) {
 bool VeldP21Reader::goes_on() {
     if (m_next >= m_bounds.end) return false;
     const char* p = skip(m_next);
-    bool is_signature = is(word_at(p), "SIGNATURE");
-    if (!is_signature && !begins_statement(p)) p = gap_after(p, m_bounds).end;
+    if (!follows_file(p) && !begins_statement(p)) p = gap_after(p, m_bounds).end;
     if (p == m_bounds.end) return false;
-    if (is_signature || is(word_at(p), "ISO-10303-21")) {
-        m_messages.loss(0, p, "What follows the end of the file was left out: %s.",
-                        is_signature ? "SIGNATURE" : "ISO-10303-21");
+    if (follows_file(p)) {
+        m_messages.loss(0, p, "What follows the end of the file was left out: %.*s.", printed(word_at(p).end - p), p);
         return false;
     }
     m_messages.warning(0, p, "The file goes on after END-ISO-10303-21.");

@@ -116,6 +116,11 @@ static bool begins_section(const char* p) {
 
 bool begins_statement(const char* p) { return begins_record(p) || begins_section(p); }
 
+bool follows_file(const char* p) {
+    const Span word = word_at(p);
+    return is(word, "SIGNATURE") || ((is(word, "ISO-10303-21") || is(word, "HEADER")) && begins_section(p));
+}
+
 // The first line that begins like a record; null when there is none.
 static const char* line_with_record(const char* text, const char* end) {
     while ((text = std::find_if(text, end, is_break)) != end)
@@ -258,7 +263,10 @@ Span gap_after(const char* p, const Bounds& bounds) {
     for (;;) {
         const char* token = p;
         const Span word = word_at(token);
-        const char* after = here == at_beginning || here == in_words ? comment_end(token, bounds) : nullptr;
+        // Among words, only between blanks: else "/*" stands in a path, as in "parts/*.stp".
+        const bool can_be_comment =
+            here == at_beginning || (here == in_words && is_blank(token[-1]) && token[1] == '*' && is_blank(token[2]));
+        const char* after = can_be_comment ? comment_end(token, bounds) : nullptr;
         p = after ? after : word.size() ? word.end : token + std::max<std::size_t>(odd_blank(token), 1);
         if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
         const bool ends_line = is_break(*token);

@@ -200,6 +200,8 @@ bool head_at(const char* p, const Bounds& bounds, Head& head);
 
 // Whether a record begins at p, or a section, or one ends, as far as one sees without looking for the ends of comments.
 bool begins_statement(const char* p);
+// Whether what stands at p, behind a file, is no part of it: its signature, or another file.
+bool follows_file(const char* p);
 
 // The blanks and comments between what stands at p and the next record or section; both at the end when there is none.
 Span gap_after(const char* p, const Bounds& bounds);
