@@ -591,7 +591,8 @@ TEST_F(Exchange, OddFilesAreRead) {
         {header + "ENDSEC;\nDATA;\n/* never closed\n" + records + end, 6, "no record", true},
         // Among words, a path begins no comment.
         {"see d:/parts/*.stp\n" + header + "ENDSEC;\nDATA;\n/* points */" + records + end, 1, "begin with ISO", false},
-        {header + "ENDSEC;\nDATA;\nold /* was:\n#2=CARTESIAN_POINT('',(0.));\n*/\n" + records + end, 6, "no record",
+        {"see /*.stp\n" + header + "ENDSEC;\nDATA;\n/* points */" + records + end, 1, "begin with ISO", false},
+        {header + "ENDSEC;\nDATA;\nold /*was:\n#2=CARTESIAN_POINT('',(0.));\n*/\n" + records + end, 6, "no record",
          true},
     };
     auto expect = [this](std::uint64_t line, const char* message, bool lossy) {

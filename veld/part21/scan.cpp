@@ -263,9 +263,9 @@ Span gap_after(const char* p, const Bounds& bounds) {
     for (;;) {
         const char* token = p;
         const Span word = word_at(token);
-        // Among words, only between blanks: else "/*" stands in a path, as in "parts/*.stp".
+        // Among words, only behind a blank and before no dot: else "/*" stands in a path, as in "parts/*.stp".
         const bool can_be_comment =
-            here == at_beginning || (here == in_words && is_blank(token[-1]) && token[1] == '*' && is_blank(token[2]));
+            here == at_beginning || (here == in_words && is_blank(token[-1]) && token[1] == '*' && token[2] != '.');
         const char* after = can_be_comment ? comment_end(token, bounds) : nullptr;
         p = after ? after : word.size() ? word.end : token + std::max<std::size_t>(odd_blank(token), 1);
         if (p + 1 >= bounds.end) return {bounds.end, bounds.end};
