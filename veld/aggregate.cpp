@@ -396,10 +396,12 @@ char VeldAggregate::_resolveExternal(void* slot, VeldAttribute*, unsigned) {
 void* VeldAggregate::other_element(unsigned i) {
     if (i >= m_count) return nullptr;
     if (has_gaps() && !gaps().pay()) move_together();
-    void*& slot = static_cast<void**>(m_data)[has_gaps() ? gaps().place_of(i) : i];
-    if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved && !_resolveExternal(&slot, nullptr, i))
-        return nullptr;
-    return veld_is_object(slot) ? slot : nullptr;
+    const unsigned place = has_gaps() ? gaps().place_of(i) : i;
+    void*& slot = static_cast<void**>(m_data)[place];
+    if (reinterpret_cast<std::uintptr_t>(slot) == veld_unresolved) _resolveExternal(&slot, nullptr, i);
+    if (veld_is_object(slot)) return slot;
+    if (has_gaps()) gaps().null_seen_at(place);
+    return nullptr;
 }
 
 bool VeldAggregate::begin_gaps() noexcept {

@@ -1,6 +1,7 @@
 // Gaps among the elements of a large aggregate. Internal.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 // Elements that are taken out one by one leave their places empty, so that the others keep theirs. This knows how many
@@ -18,6 +19,8 @@ public:
     unsigned count_before(unsigned place) const;
     unsigned place_of(unsigned i);
     unsigned place_of_null(void** elements);  // or veld_not_found
+    // Who sees a null may take it out, and then means no later one.
+    void null_seen_at(unsigned place) { m_no_null_before = std::min(m_no_null_before, place); }
 
     void add(void** elements, void* element);  // behind the others
     void take_out(void** elements, unsigned place);
@@ -29,5 +32,5 @@ private:
     static inline void* const no_object = nullptr;
     std::vector<unsigned> m_sums;  // the i-th: of elements in the last places up to the i-th, as many as its lowest bit
     unsigned m_looks = 0;          // since the last was taken out
-    unsigned m_no_null_before = 0;  // this place, when null was looked for
+    unsigned m_no_null_before = 0;  // this place, unless more were deleted that nobody has seen since
 };

@@ -542,12 +542,15 @@ TEST(Aggregates, LargeOnesLoseManySingleElements) {
     check([&] { return new (section, nullptr) ListOfshp_point(count); });
     check([&] { return new (section, nullptr) SetOfshp_item(count); });
 
-    // What was deleted is taken out as what it reads as.
+    // What was deleted is taken out as what it reads as, the second time also in front of where the first one ended.
     auto* all = new (section, nullptr) SetOfshp_item;
     for (shp_point* point : points) all->add(point);
-    for (shp_point* point : mixed) veld_delete(point);
-    for (shp_item* item : *all)
-        if (!item) all->removeValue(item);
+    for (unsigned i = 0; i < mixed.size(); ++i) {
+        veld_delete(mixed[i]);
+        if (i + 1 != mixed.size() / 2 && i + 1 != mixed.size()) continue;
+        for (shp_item* item : *all)
+            if (!item) all->removeValue(item);
+    }
     EXPECT_TRUE(std::equal(all->begin(), all->end(), even.begin(), even.end()));
     EXPECT_FALSE(all->contains(nullptr));
     veld_delete(even[3]);
