@@ -913,6 +913,13 @@ TEST_F(Exchange, MessagesOfOneKindEndInASum) {
         EXPECT_EQ(messages.size(), std::min(count, 21u));
     }
     EXPECT_EQ(messages.back().text.find("And 5 more of this kind, the last: #25: "), 0u) << messages.back().text;
+
+    // What was mended in many hides nothing else that was mended.
+    records.clear();
+    for (unsigned i = 1; i <= 25; ++i) records += "#" + std::to_string(i) + "=REPRESENTATION_ITEM('it's');\n";
+    read(file(records + "#26=REPRESENTATION_ITEM('';"));
+    auto tells = [](const Message& message) { return message.instance == 26; };
+    EXPECT_TRUE(std::any_of(messages.begin(), messages.end(), tells));
 }
 
 // A program can take a value out of an optional select, but not the select.

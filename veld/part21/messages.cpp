@@ -21,7 +21,7 @@ Messages::~Messages() {
 void Messages::error(std::uint64_t instance, const char* place, const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    send(VeldSeverity::error, instance, place, format, arguments);
+    fill_in(VeldSeverity::error, instance, place, format, arguments);
     va_end(arguments);
 }
 
@@ -29,29 +29,34 @@ void Messages::loss(std::uint64_t instance, const char* place, const char* forma
     m_report.lossy = true;
     std::va_list arguments;
     va_start(arguments, format);
-    send(VeldSeverity::error, instance, place, format, arguments);
+    fill_in(VeldSeverity::error, instance, place, format, arguments);
     va_end(arguments);
 }
 
 void Messages::warning(std::uint64_t instance, const char* place, const char* format, ...) {
     std::va_list arguments;
     va_start(arguments, format);
-    send(VeldSeverity::warning, instance, place, format, arguments);
+    fill_in(VeldSeverity::warning, instance, place, format, arguments);
     va_end(arguments);
 }
 
-void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
-                    std::va_list arguments) {
-    ++(severity == VeldSeverity::error ? m_report.errors : m_report.warnings);
-    Kind& kind = m_kinds[format];
-    kind.severity = severity;
+void Messages::fill_in(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
+                       std::va_list arguments) {
     char text[500];
     std::vsnprintf(text, sizeof text, format, arguments);
     make_utf8(text);
-    if (++kind.count <= shown)
+    send(severity, instance, place, format, text);
+}
+
+void Messages::send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* kind,
+                    const char* text) {
+    ++(severity == VeldSeverity::error ? m_report.errors : m_report.warnings);
+    Kind& known = m_kinds[kind];
+    known.severity = severity;
+    if (++known.count <= shown)
         veld_send({severity, text, m_file, place ? line_of(place) : 0, instance});
     else
-        kind.last = (instance ? "#" + std::to_string(instance) + ": " : "") + text;
+        known.last = (instance ? "#" + std::to_string(instance) + ": " : "") + text;
 }
 
 // Like std::count, but with sums of one byte, of which a processor adds many at once.
@@ -72,10 +77,10 @@ std::uint64_t Messages::line_of(const char* place) {
         bool has_feeds = std::memchr(m_text.begin, '\n', m_text.size()) != nullptr;
         m_break = has_feeds ? '\n' : '\r';
     }
-    auto [first, last] = std::minmax(m_line_start, place);
+    auto [first, last] = std::minmax(m_place, place);
     std::uint64_t lines = count(first, last, m_break);
     m_line = place == last ? m_line + lines : m_line - lines;
-    m_line_start = place;
+    m_place = place;
     return m_line;
 }
 

@@ -15,7 +15,7 @@ namespace p21 {
 class Messages {
 public:
     Messages(const char* file, VeldP21Report& report, Span text = {})
-        : m_file(file), m_report(report), m_text(text), m_line_start(text.begin) {}
+        : m_file(file), m_report(report), m_text(text), m_place(text.begin) {}
     ~Messages();
     Messages(const Messages&) = delete;
     Messages& operator=(const Messages&) = delete;
@@ -25,10 +25,14 @@ public:
     // An error that costs something of the file or design.
     void loss(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
     void warning(std::uint64_t instance, const char* place, const char* format, ...) VELD_PRINTF(4, 5);
+    // A sentence that stands as it is, and is a kind of its own.
+    void tell(VeldSeverity severity, std::uint64_t instance, const char* place, const char* sentence) {
+        send(severity, instance, place, sentence, sentence);
+    }
 
     // The text before the place is about to go.
     void forget_before(const char* place) {
-        if (m_line_start < place) line_of(place);
+        if (m_place < place) line_of(place);
     }
     // What follows is about a text that was put together from the one here.
     void come_to(const char* place) { line_of(place); }
@@ -41,8 +45,9 @@ private:
         std::uint64_t count = 0;
         std::string last;
     };
-    void send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
-              std::va_list arguments);
+    void fill_in(VeldSeverity severity, std::uint64_t instance, const char* place, const char* format,
+                 std::va_list arguments);
+    void send(VeldSeverity severity, std::uint64_t instance, const char* place, const char* kind, const char* text);
     std::uint64_t line_of(const char* place);
 
     static constexpr std::uint64_t shown = 20;
@@ -50,7 +55,7 @@ private:
     const char* m_file;
     VeldP21Report& m_report;
     Span m_text;
-    const char* m_line_start;  // the place whose line was asked for last
+    const char* m_place;  // the place whose line was asked for last
     std::uint64_t m_line = 1;
     char m_break = '\0';  // what ends a line
     std::map<const char*, Kind> m_kinds;

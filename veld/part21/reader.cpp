@@ -425,8 +425,8 @@ void VeldP21Reader::find_broken_record() {
 }
 
 void VeldP21Reader::tell(const Mended& mended, const char* place) {
-    for (const char* slip : mended.slips) m_messages.warning(m_number, place, "%s", slip);
-    for (const char* damage : mended.damage) m_messages.error(m_number, place, "%s", damage);
+    for (const char* slip : mended.slips) m_messages.tell(VeldSeverity::warning, m_number, place, slip);
+    for (const char* damage : mended.damage) m_messages.tell(VeldSeverity::error, m_number, place, damage);
     if (!mended.lost.empty())
         m_messages.loss(m_number, place, "This can not be read and was left out: \"%.60s\".", mended.lost.c_str());
     else if (mended.lossy)
@@ -523,7 +523,7 @@ unsigned VeldP21Reader::class_of_keyword(Span keyword) {
         (size <= 16 || std::memcmp(met.text.data(), keyword.begin, size) == 0))
         return met.class_id;
     std::string name(keyword.begin, keyword.end);
-    VeldType* type = name.empty() ? nullptr : m_names->entity(name);
+    VeldType* type = m_names->entity(name);
     met = {first, last, name, type ? class_of(type) : no_class};
     auto is_called = [&name](const char* known) { return known && veld_strcasecmp(known, name.c_str()) == 0; };
     if (type && type->domain() && !is_called(type->name()) && !is_called(type->domain()->short_name()))
