@@ -26,7 +26,7 @@ protected:
         return nullptr;
     }
     // The sample with more records, whose numbers are above 1000.
-    void read_sample_with(std::vector<std::string> records) {
+    void read_sample_with(std::vector<std::string> records, std::uint64_t warnings = 0) {
         std::ifstream file(SAMPLE, std::ios::binary);
         std::string sample{std::istreambuf_iterator<char>(file), {}}, more;
         for (const std::string& record : records) more += record + ";\n";
@@ -35,7 +35,8 @@ protected:
         if (design) VELD.closeDesign(design);
         design = VeldP21Parser::read(sample.data(), sample.size(), "sample", &report);
         ASSERT_TRUE(design);
-        EXPECT_EQ(report.errors + report.warnings, 0u);
+        EXPECT_EQ(report.errors, 0u);
+        EXPECT_EQ(report.warnings, warnings);
     }
     template <class T> T* numbered(unsigned number) { return veld_cast<T>(design->findObject(number)); }
     // The sample with what only refers to its parts: the pin's solid in a shape that is tied to the one it names, a
@@ -74,6 +75,23 @@ protected:
         EXPECT_EQ(report.errors + report.warnings, 0u);
     }
 };
+
+TEST_F(Tasks, UsersAreInTheOrderOfTheFile) {
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design);
+    Users users(design);
+    std::size_t references = 0, found = 0;
+    for (VeldObject* object : veld_instances<VeldStructure>(design)) {
+        object->each_reference([&](const char*, VeldObject*) { ++references; });
+        std::uint64_t last = 0;
+        for (auto& use : users.of(object)) {
+            EXPECT_LE(last, use.user->p21_id());
+            last = use.user->p21_id();
+            ++found;
+        }
+    }
+    EXPECT_EQ(found, references);
+}
 
 TEST_F(Tasks, APartComesWithAllAboutIt) {
     read_sample_with_styles();
@@ -124,6 +142,18 @@ TEST_F(Tasks, APartComesWithAllAboutIt) {
     EXPECT_EQ(dimension.nominal, 8);
     EXPECT_EQ(dimension.lower, -0.009);
     EXPECT_EQ(dimension.upper, 0);
+}
+
+TEST_F(Tasks, OtherDesignsKeepWhatIsReferredTo) {
+    VeldDesign* other = VeldP21Parser::read(SAMPLE);
+    design = VeldP21Parser::read(SAMPLE);
+    ASSERT_TRUE(design && other);
+    auto* item = *veld_instances<mek_manifold_solid_brep>(other).begin();
+    shapes_of(part("Plate"), Users(design)).front()->items()->add(item);
+    keep_only(part("Pin"));
+    EXPECT_EQ(*veld_instances<mek_manifold_solid_brep>(other).begin(), item);
+    EXPECT_TRUE(item->outer());
+    VELD.closeDesign(other);
 }
 
 TEST_F(Tasks, OtherPartsPapersGo) {
@@ -436,6 +466,10 @@ TEST_F(Tasks, AColourIsThatOfTheOutside) {
             EXPECT_STREQ(colour ? colour->name() : nullptr, each.colour);
             EXPECT_EQ(look.hidden, each.hidden);
         }
+    read_sample_with({"#1001=PRESENTATION_LAYER_ASSIGNMENT('','',(#162,#1001))"}, 1);  // a layer that lists itself
+    Look look;
+    look_at(numbered<mek_face>(162), Users(design), look);
+    EXPECT_EQ(look.layer, numbered<mek_presentation_layer_assignment>(1001));
 }
 
 TEST_F(Tasks, WhatIsTransparentStaysSo) {
