@@ -253,7 +253,7 @@ static bool is_margin(const char* p, const char* end) {
 Span gap_after(const char* p, const Bounds& bounds) {
     enum {
         at_beginning,  // of a line, or behind a record or list: whatever looks like a record or section is one
-        in_values,     // of a broken record, up to their parenthesis: only a hole makes a record begin here
+        in_values,     // of a broken record, up to their parenthesis: a record that stands nowhere else begins here
         in_words,      // up to the end of the line, for they may quote records that stand elsewhere
         taken_out,     // as comments of other languages are: only records that others refer to come back
     } here = at_beginning;
@@ -287,8 +287,7 @@ Span gap_after(const char* p, const Bounds& bounds) {
             else if (in_record && (*token == '(' || *token == '\'' || (end && is_letter(*token))))
                 here = in_values;
         }
-        const bool is_second = p == first + 1;  // one wrong character may stand before a statement
-        const bool any_counts = here == at_beginning || (in_record ? is_second : bounds.has_margins);
+        const bool any_counts = here == at_beginning || (!in_record && bounds.has_margins);
         if (any_counts && begins_statement(p)) return {end ? end : p, p};
         if (here == at_beginning) continue;
         if (is_record(p)) {
@@ -297,6 +296,7 @@ Span gap_after(const char* p, const Bounds& bounds) {
         }
         // The rest of the file may be in this line, and nobody but a header says "FILE_SCHEMA(".
         const char* next = *token == ';' ? skip(p, bounds) : p;
+        const bool is_second = p == first + 1;  // one wrong character may stand before it
         const bool counts = is_second || (here == in_words && (*token == ';' || upper(*next) == 'F'));
         if (counts && begins_section(next)) return {p, next};
     }
