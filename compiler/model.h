@@ -135,7 +135,7 @@ struct Schema {
 };
 
 // What the accessors of an attribute or select member are called: its name, with a capital letter where C++, a
-// common macro or the runtime's own classes have claimed it.
+// common macro or the runtime's own classes have claimed it, or callers know it so.
 std::string accessor(const std::string& name);
 
 // Reads a folder of sources, a subfolder for each subject. Prints what is wrong with them, each fault with its

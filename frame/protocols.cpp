@@ -8,7 +8,7 @@
 
 namespace {
 
-// In the order of their enumerators. Names are compared from the first one on.
+// In the order of their enumerators.
 constexpr MeklibProtocol protocols[] = {
     {"AP203", "urn:oid:1.0.10303.203.1.0.1", {"CONFIG_CONTROL_DESIGN"}},
     {"AP203E2",

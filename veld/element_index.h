@@ -19,7 +19,7 @@ struct VeldElements {
 // selects that got other objects; all else the aggregate has to tell.
 class VeldElementIndex {
 public:
-    // The first place with such an element, or veld_not_found.
+    // The first place with such an element, or veld_not_found. Selects that got their objects later come last.
     unsigned find(const VeldElements& elements, void* value) noexcept;
     // The same without an index.
     static unsigned look_through(const VeldElements& elements, void* value);

@@ -33,7 +33,7 @@ public:
         partials,  // partial records for which the object has no part, and a bit for each of its parts that the record
                    // lacks, in the order of entities_of (slot: null)
         keyword,   // the names under which a file held the record or its parts, with blanks between them, and a bit for
-                   // each value that it had no place for (slot: null + 1)
+                   // each value that it had no place for; of a select, the name of its value's type (slot: null + 1)
         number,    // an object's number, when the object has no room for it (slot: null + 2)
         length,    // how many values a record has for the entity, and the text of those beyond (slot: its type)
         single,    // an aggregate's only value had no parentheses around it (slot: null + 3)

@@ -37,8 +37,8 @@ MEKLIB_API void meklib_put_schema(VeldDesignSection* section, MeklibSchemaType p
 MEKLIB_API void meklib_put_schema_name(VeldDesign* design, const char* name);
 MEKLIB_API void meklib_put_schema_name(VeldDesignSection* section, const char* name);
 
-// The namespace of the design's protocol in XML files (ISO 10303-28); null for other schemas. The second design
-// is not used.
+// The namespace of the design's protocol in XML files (ISO 10303-28): null for other schemas, AP238's for a design
+// without a protocol. The second design is not used.
 MEKLIB_API const char* meklib_p28_schema_namespace(VeldDesign* design, VeldDesign* second);
 
 // Prepares a design for the records of an exchange file whose header names these schemas: it will be read by the

@@ -48,7 +48,8 @@ public:
 
     ListOfVeldDomain* supers() const { return m_supers; }
     ListOfVeldAttribute* attributes() const { return m_attributes; }
-    // All attributes of a record: those of the ancestors and its own, in record order.
+    // All attributes of a record: those of the ancestors and its own, in record order. A class that no dictionary
+    // describes has none here.
     ListOfVeldAttribute* typeAttributes();
 
     // The class behind the domain. One without a class of its own gets a type of generic records.
@@ -87,7 +88,7 @@ public:
     VeldDictionary();
     ~VeldDictionary() override;
 
-    void caseSensitive(char sensitive);   // before any entry is put; a new dictionary is sensitive
+    void caseSensitive(char sensitive);   // a new dictionary is
     unsigned findIndex(const char* key);  // veld_not_found when it is absent
     const char* key(unsigned i) const;
     unsigned size() override;

@@ -6,7 +6,8 @@
 struct VeldP21Report {
     std::uint64_t records = 0;   // read or written
     std::uint64_t errors = 0;    // damage
-    std::uint64_t warnings = 0;  // what the schema has no place for: it reads as null and is written as it stood
+    std::uint64_t warnings = 0;  // slips that were mended, and what the schema has no place for: that reads as null and
+                                 // is written as it stood
     bool lossy = false;          // something of the file was or may be lost, or of the design not written
 };
 

@@ -28,7 +28,8 @@ public:
     // that somebody took out only such are missing that others refer to.
     bool is_missing(const char* record, bool taken_out);
 
-    // Whether the text goes on too far. Where quotes are missing, all do that have a record in a later line.
+    // Whether the text goes on too far. Where quotes are missing, all do that have a record in a later line, or behind
+    // a semicolon in files with several records in one line.
     bool are_in_text(Span text);
     // Where ends of comments are missing, one ends before its first record if another comment begins behind that.
     const char* end_of_comment(Span comment);

@@ -222,8 +222,7 @@ Mended mend(Span record) {
         has_margins |= is_margin;
         begins_line = is_break(*p) || (begins_line && (is_margin || is_blank(*p)));
         if (!*p || is_break(*p) || is_margin) continue;
-        cut |= !in_text && p != record.begin && is_break(p[-1]) && !joined.empty() && is_part(joined.back()) &&
-               is_part(*p);
+        cut |= !in_text && !joined.empty() && is_break(p[-1]) && is_part(joined.back()) && is_part(*p);
         in_text ^= *p == '\'';
         joined += *p;
     }

@@ -13,7 +13,7 @@ namespace p21 {
 // Those that a design has for new records: no object has them, and nobody refers to them.
 struct FreeNumbers {
     std::uint64_t last = 0;            // all up to this one are in use or were passed over
-    std::vector<std::uint64_t> taken;  // above the last one, in order
+    std::vector<std::uint64_t> taken;  // in order; those up to the last one don't matter
     std::size_t next_taken = 0;
     // Objects whose number belongs to another one, and that number; they got new ones.
     std::vector<std::pair<std::uint64_t, VeldObject*>> replaced;

@@ -8,7 +8,7 @@ namespace p21 {
 // The number at p, with or without a point; p moves past it. False when there is none or no double can hold it.
 bool read_real(const char*& p, double& value);
 
-// The same for whole numbers, which may end in a point and zeros. False also for those beyond an int.
+// The same for whole numbers, which may be written with a point and an exponent, too. False for those beyond an int.
 bool read_integer(const char*& p, int& value);
 
 // Whether the value that was read from this text is another whole number than stands there.

@@ -69,7 +69,8 @@ bool VeldP21Reader::read_text(const char*& p, char*& slot) {
     return true;
 }
 
-// The writer has its own way to write a text, but one that nobody changes goes back with the bytes it came with.
+// The writer has its own way to write a text, but one that nobody changes goes back with the bytes it came with. Only a
+// short one that needs no escapes loses them: '\X\41' comes back as 'A'.
 void VeldP21Reader::keep_form(Span raw, const char* text) {
     std::string form = joined_text(raw);
     if (!m_encoding_reported && !is_utf8({form.data(), form.data() + form.size()})) {
@@ -113,7 +114,7 @@ bool VeldP21Reader::read_logical(const char*& p, char& slot, bool unknown_allowe
 
 bool VeldP21Reader::read_enumerator(const Shape& shape, const char*& p, int& slot) {
     const char* end = *p == '.' ? name_end(p + 1) : p;
-    if (*end == '.' && end != p) {
+    if (*end == '.') {
         for (const VeldVariable& item : shape.type->variables()) {
             const char *name = item.name, *c = p + 1;
             while (c != end && upper(*c) == upper(*name)) ++c, ++name;
@@ -133,7 +134,6 @@ Target VeldP21Reader::target_at(const char*& p) {
     bool sound = p21::read_number(p, number);
     if (Target target = sound ? m_targets.find(number) : Target()) return target;
     if (sound && !number && m_zero) return m_zero;
-    if (sound) m_kept_numbers.push_back(number);
     p = name_end(p);  // the name of a record elsewhere
     m_messages.warning(m_number, begin, "%s refers to %.*s, which no record has.", place(), printed(p - begin), begin);
     return {};

@@ -253,7 +253,7 @@ static bool is_margin(const char* p, const char* end) {
 Span gap_after(const char* p, const Bounds& bounds) {
     enum {
         at_beginning,  // of a line, or behind a record or list: whatever looks like a record or section is one
-        in_values,     // of a broken record, up to their parenthesis: a record that stands nowhere else begins here
+        in_values,     // of a broken record, up to their parenthesis: only a record that is nowhere else begins here
         in_words,      // up to the end of the line, for they may quote records that stand elsewhere
         taken_out,     // as comments of other languages are: only records that others refer to come back
     } here = at_beginning;

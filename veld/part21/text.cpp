@@ -146,7 +146,7 @@ bool decode(Span raw, std::string& text, bool escaped) {
             p += 5;
         } else if (escaped && starts_with(p, end, "\\S\\") && end - p > 3 && p[3] >= ' ' && p[3] < 0x7F) {
             code = static_cast<unsigned char>(p[3]) + 0x80u;
-            if (alphabet && code >= 0xA0) code = alphabets[alphabet - 1][code - 0xA0];
+            if (alphabet) code = alphabets[alphabet - 1][code - 0xA0];
             sound &= code != none;
             append(text, code);
             p += end - p > 4 && p[3] == '\'' && p[4] == '\'' ? 5 : 4;

@@ -1,4 +1,4 @@
-// Writes the records of a design, each on a line of its own.
+// Writes the records of a design, each on a line of its own, or on several where a text that was kept has line breaks.
 #pragma once
 
 #include <veld/aggregate.h>

@@ -321,7 +321,7 @@ void VeldP21Emitter::write_aggregate(Shape& shape, VeldAggregate* aggregate) {
     VeldAggregateKind kind = shape.type->aggregate_kind();
     // Sets and bags can hold no '$', and do not mind becoming smaller.
     bool can_shrink = pointers && (kind == VeldAggregateKind::set || kind == VeldAggregateKind::bag);
-    // Until somebody changes it, a value that a file had in the place of a list stays that.
+    // Until one of the list's functions changes it, a value that a file had in the place of a list stays that.
     bool single = aggregate->is_noted() && !aggregate->is_modified() &&
                   VeldNotes::of(aggregate).find(aggregate, VeldNotes::single_slot());
     std::size_t size = pointers ? sizeof(void*) : element.type->size();
